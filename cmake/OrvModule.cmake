@@ -1,0 +1,43 @@
+# Adds the module in modules/<name> as object library orv_<name>, with every .cpp below its folder.
+# Pixel kernels (source/c, source/x86) are compiled with -O3; a file named *_sse2, *_ssse3 or *_sse4 gets
+# that instruction set and no later one.
+function(orv_add_module name)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
+    add_library(orv_${name} OBJECT ${sources})
+    target_include_directories(orv_${name} PUBLIC ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/modules)
+    target_compile_options(orv_${name} PRIVATE -fno-exceptions -fno-rtti -fvisibility=hidden
+                                               -fvisibility-inlines-hidden)
+    foreach(source IN LISTS sources)
+        set(options "")
+        if(source MATCHES "/(c|x86)/[^/]*$" AND NOT CMAKE_BUILD_TYPE STREQUAL "Debug")
+            list(APPEND options -O3)
+        endif()
+        if(source MATCHES "_sse2\\.cpp$")
+            list(APPEND options -msse2)
+        elseif(source MATCHES "_ssse3\\.cpp$")
+            list(APPEND options -mssse3)
+        elseif(source MATCHES "_sse4\\.cpp$")
+            list(APPEND options -msse4.1)
+        endif()
+        if(options)
+            set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS "${options}")
+        endif()
+    endforeach()
+endfunction()
+
+# Adds the tests in the current folder as one program that links the insides of the named modules.
+# A codec that is not named is missing from the registries, so a test may put its own in that place.
+function(orv_add_test name)
+    cmake_parse_arguments(arg "" "TIMEOUT" "MODULES" ${ARGN})
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+    add_executable(${name}_test ${sources})
+    foreach(module IN LISTS arg_MODULES)
+        target_link_libraries(${name}_test PRIVATE orv_${module})
+    endforeach()
+    target_link_libraries(${name}_test PRIVATE orv_test_support)
+    add_test(NAME ${name} COMMAND ${name}_test)
+    if(NOT arg_TIMEOUT)
+        set(arg_TIMEOUT 300)
+    endif()
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT})
+endfunction()

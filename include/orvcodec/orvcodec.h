@@ -1,0 +1,472 @@
+/* orvcodec: encodes H.264, H.265, MPEG-4 Part 2, H.263, MPEG-2 and JPEG, decodes these and SVAC,
+ * and converts, filters and overlays the pictures around each codec.
+ *
+ * An instance is opened from a parameter record, fed one picture or one access unit a call, and closed.
+ * Every function returns 0 for success, else an error code; VideoUnit..AnalyzeErrorCode names it.
+ * Calls on one instance must not overlap; different instances may run in different threads.
+ * Clear every record (memset or = {0}) before filling it: a zero field means "not used". */
+#ifndef ORVCODEC_ORVCODEC_H
+#define ORVCODEC_ORVCODEC_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#if defined(__GNUC__)
+#define ORV_API __attribute__((visibility("default")))
+#else
+#define ORV_API
+#endif
+
+/* ---- Numbers ------------------------------------------------------------------------------- */
+
+/* VidCodecId */
+enum {
+    VID_CODEC_H263 = 2,
+    VID_CODEC_H264 = 3,
+    VID_CODEC_MPEG2 = 4,
+    VID_CODEC_MPEG4 = 5,
+    VID_CODEC_VIDEOUNIT = 6, /* the library itself; for GetVersion only */
+    VID_CODEC_JPEG = 7,
+    VID_CODEC_JPEG_ALT = 9, /* no codec carries this id */
+    VID_CODEC_H265 = 11,
+    VID_CODEC_SVAC = 12, /* decoder only; turns into SVAC2 by itself when the stream asks for it */
+    VID_CODEC_SVAC2 = 14 /* decoder only */
+};
+
+/* VidYuvType: how the samples of a picture lie in memory */
+enum {
+    VID_YUV_420 = 420,    /* Y plane, U plane, V plane, chroma halved both ways */
+    VID_YUV_YV12 = 4202,  /* the same with V before U */
+    VID_YUV_NV12 = 42012, /* Y plane, then a plane of U, V pairs */
+    VID_YUV_NV21 = 42021, /* Y plane, then a plane of V, U pairs */
+    VID_YUV_422P = 4221,  /* Y plane, U plane, V plane, chroma halved horizontally */
+    VID_YUV_YUYV = 4201,  /* packed, bytes Y0 U Y1 V */
+    VID_YUV_422 = 422     /* packed, bytes U Y0 V Y1 */
+};
+
+/* VidImageType: how the lines of two fields lie in a picture */
+enum {
+    VID_IMAGE_FRAME = 1, /* progressive */
+    VID_IMAGE_FIELD = 2, /* the top field's lines, then the bottom field's */
+    VID_IMAGE_FRM_I = 3  /* the fields' lines in turn */
+};
+
+/* Picture types that Process reports */
+enum { VID_PICTURE_I = 1, VID_PICTURE_P = 2, VID_PICTURE_SKIPPED = 3, VID_PICTURE_NONE = 4, VID_PICTURE_B = 5 };
+
+/* VideoUnitDecoderProcess: no error, but no picture came out of this call. */
+#define VID_NO_PICTURE 1u
+
+/* Answers of the AnalyzeErrorCode functions of single modules */
+#define VID_ERR_CODE_UNKNOWN 0xE0000001u
+#define VID_ERR_BUFFER_SHORT 0xE0000002u
+
+/* ---- Extension items ----------------------------------------------------------------------- */
+
+/* An extension pointer is null, one item, or a VidParamList of several. Of items of equal type the last counts. */
+typedef struct VidParamItem {
+    uint32_t u32Type; /* the values of the type follow */
+} VidParamItem;
+
+#define VID_PARAM_LIST_MAGIC 0xFEDCBA98u
+typedef struct VidParamList {
+    uint32_t u32Magic; /* VID_PARAM_LIST_MAGIC */
+    int32_t l32Count;
+    const VidParamItem* const* ptItems;
+} VidParamList;
+
+/* Items for decoders */
+enum {
+    VID_ITEM_DEC_VALID_MAP = 100,      /* VidSwitchItem: track which samples are valid (H.264, SVAC) */
+    VID_ITEM_DEC_IMAGE_TYPE = 101,     /* VidSwitchItem: VidImageType of the decoded pictures */
+    VID_ITEM_DEC_DEINTERLACE = 102,    /* VidDeinterlaceItem (H.264, SVAC, MPEG-4) */
+    VID_ITEM_DEC_STRUCT_HINT = 103,    /* VidStructHintItem (H.264, SVAC) */
+    VID_ITEM_DEC_DIGEST_CHECK = 104,   /* VidSwitchItem: check the digest in the stream (H.264, SVAC) */
+    VID_ITEM_DEC_THREADS = 105,        /* VidDecThreadItem (H.264, H.265, SVAC, SVAC2) */
+    VID_ITEM_DEC_OUT_VALID_AREA = 402, /* VidDecOutItem, in VidDecOutput: share of the picture that is valid */
+    VID_ITEM_DEC_OUT_DIGEST = 403,     /* VidDecOutItem, in VidDecOutput: 1 when the digest matched */
+    VID_ITEM_DEC_CROP = 501            /* VidDecCropParam */
+};
+
+/* Items for encoders */
+enum {
+    VID_ITEM_ENC_ERROR_RESILIENCE = 101, /* VidSwitchItem: preset 0, 1 or 2 (H.264 SetParam) */
+    VID_ITEM_ENC_INTRA_REFRESH = 102,    /* VidIntraRefreshItem (H.264 SetParam) */
+    VID_ITEM_ENC_REGIONS = 201,
+    VID_ITEM_ENC_MD5_SEI = 202,         /* VidSwitchItem (H.264) */
+    VID_ITEM_H265_ENC_PARAM = 265,      /* the H.265 encoder's own record, in place of a list */
+    VID_ITEM_ENC_THREADS = 303,         /* VidEncThreadItem (H.264, H.265) */
+    VID_ITEM_ENC_BS_SIZE = 404,         /* VidSwitchItem: bytes (H.264, H.265) */
+    VID_ITEM_ENC_LARGE_OUTPUT = 405,    /* VidSwitchItem (H.264) */
+    VID_ITEM_ENC_DYNAMIC_KEY = 406,     /* VidSwitchItem (H.264) */
+    VID_ITEM_ENC_NAL_PAD4 = 407,        /* VidSwitchItem (H.264) */
+    VID_ITEM_ENC_NO_USER_DATA = 409,    /* VidSwitchItem (MPEG-4) */
+    VID_ITEM_ENC_RAW_OUTPUT = 410,      /* VidSwitchItem, as a single item only (H.263) */
+    VID_ITEM_ENC_THREAD_PRIORITY = 412, /* VidSwitchItem (H.264) */
+    VID_ITEM_ENC_INIT_QP = 413,         /* VidSwitchItem: 0 to 51 (H.264) */
+    VID_ITEM_LOGO_STEP = 601            /* VidLogoStepItem, in ImgBannerLogoEntry */
+};
+
+typedef struct VidSwitchItem { /* every item with one value */
+    uint32_t u32Type;
+    int32_t l32Value;
+} VidSwitchItem;
+
+typedef struct VidDeinterlaceItem {
+    uint32_t u32Type;
+    int32_t l32On;
+    int32_t l32Mode; /* 0 median, 1 line doubling, 2 motion-adaptive, 3 motion-adaptive with edge directions */
+} VidDeinterlaceItem;
+
+typedef struct VidStructHintItem {
+    uint32_t u32Type;
+    int32_t l32ValueA;
+    int32_t l32ValueB;
+    int32_t l32Structure; /* VidImageType */
+} VidStructHintItem;
+
+typedef struct VidDecThreadItem {
+    uint32_t u32Type;
+    int32_t l32On;
+    int32_t l32Count; /* 2 to 7 */
+} VidDecThreadItem;
+
+typedef struct VidIntraRefreshItem {
+    uint32_t u32Type;
+    int32_t l32RefreshMbs; /* macroblocks refreshed a picture */
+    int32_t l32MbsPerSlice;
+} VidIntraRefreshItem;
+
+typedef struct VidEncThreadItem {
+    uint32_t u32Type;
+    int32_t l32Count;   /* 1 to 8 */
+    int32_t l32CpuFlag; /* 1: bind thread i to processor al32Cpu[i] */
+    int32_t al32Cpu[8]; /* -1: not bound */
+} VidEncThreadItem;
+
+typedef struct VidLogoStepItem {
+    uint32_t u32Type;
+    int32_t l32Apply;  /* SetParam applies the entry when not 0 */
+    int32_t l32Enable; /* 0 hides the logo and its banner */
+} VidLogoStepItem;
+
+typedef struct VidDecOutItem { /* 402 and 403; clear it before the call */
+    uint32_t u32Type;
+    int32_t l32Value; /* 403: 1 when the digest matched */
+    int32_t al32Reserved[10];
+    int32_t l32ValidArea; /* 402: 0 to 100 per cent */
+} VidDecOutItem;
+
+/* ---- Parts of the parameter records ------------------------------------------------------------ */
+
+/* A raw picture of the host. */
+typedef struct VidPictureDesc {
+    uint32_t u32YuvType;
+    int32_t l32ImageType;
+    int32_t l32Width;
+    int32_t l32Height;
+    int32_t l32YStride; /* bytes; read for the planar 4:2:0 layouts only */
+    int32_t l32ChromaStride;
+} VidPictureDesc;
+
+/* A picture or text laid over the pictures. Positions and cuts count pixels of a picture of the reference size. */
+typedef struct VidLogoPart {
+    const uint8_t* pu8Logo; /* pixels in the layout of the pictures */
+    uint32_t u32Reserved1;
+    const uint8_t* pu8Alpha; /* 255 keeps the background, smaller values show more of the logo */
+    int32_t l32Opaque;       /* 255: copy the logo, ignore the alpha bytes */
+    int32_t l32LogoWidth;
+    int32_t l32LogoHeight;
+    int32_t l32LogoYuvType;
+    int32_t l32Top;
+    int32_t l32Left;
+    int32_t l32CutTop;
+    int32_t l32CutBottom;
+    int32_t l32CutLeft;
+    int32_t l32CutRight;
+    uint32_t u32Reserved2;
+    int32_t l32RefWidth;
+    int32_t l32RefHeight;
+    int32_t l32TextMode;          /* 1: the logo is text, drawn light or dark to stand out */
+    int32_t l32LineHeight;        /* text: logo rows a line */
+    int32_t l32CharNum;           /* text: at most 1000 */
+    const uint8_t* pu8TextLayout; /* text: a line is one byte a character, its width, and a 0 */
+} VidLogoPart;
+
+/* A coloured rectangle, in units of the reference size. */
+typedef struct VidBannerPart {
+    int32_t l32Width;
+    int32_t l32Height;
+    int32_t l32Top;
+    int32_t l32Left;
+    int32_t l32RefWidth;
+    int32_t l32RefHeight;
+    uint8_t u8R, u8G, u8B;
+    uint8_t u8Alpha; /* 0 nothing, 255 opaque */
+} VidBannerPart;
+
+/* The picture an overlay is drawn on; the library fills it in. */
+typedef struct VidOverlayPicture {
+    int32_t l32Width;
+    int32_t l32Height;
+    int32_t l32ImageType;
+    int32_t l32PicMode;
+    int32_t l32YuvType;
+} VidOverlayPicture;
+
+/* A logo that may move through a window. Lengths count units of the reference size. */
+typedef struct ImgBannerLogoEntry {
+    const uint8_t* pu8Logo;
+    uint32_t u32Reserved1;
+    const uint8_t* pu8Alpha;
+    int32_t l32LogoWidth;
+    int32_t l32LogoHeight;
+    int32_t l32LogoYuvType;
+    uint32_t u32UserWord;
+    int32_t l32RefWidth;
+    int32_t l32RefHeight;
+    uint8_t u8Opaque; /* 255: copy, ignore the alpha bytes */
+    uint8_t au8Reserved[3];
+    int32_t l32StartY; /* from the window's top and left edges */
+    int32_t l32StartX;
+    int16_t s16StepX;          /* a picture; positive moves right */
+    int16_t s16StepY;          /* positive moves up */
+    int32_t l32Passes;         /* 0 never drawn, negative endless */
+    int32_t l32PauseDistanceX; /* the library writes -1 when it is no multiple of the step */
+    int32_t l32PauseDistanceY;
+    int32_t l32PauseLength; /* pictures */
+    int32_t l32WindowTop;
+    int32_t l32WindowLeft;
+    int32_t l32WindowWidth;
+    int32_t l32WindowHeight;
+    int32_t l32TextMode; /* as in VidLogoPart */
+    int32_t l32LineHeight;
+    int32_t l32CharNum;
+    const uint8_t* pu8TextLayout;
+    const void* ptItem; /* a VidLogoStepItem or null */
+    uint32_t au32Reserved[2];
+} ImgBannerLogoEntry;
+
+#define IMG_BANNERLOGO_MAX 36
+
+/* Up to 36 moving logos, each with a banner behind it. */
+typedef struct ImgBannerLogoParam {
+    ImgBannerLogoEntry atLogo[IMG_BANNERLOGO_MAX];
+    VidBannerPart atBanner[IMG_BANNERLOGO_MAX];
+    VidOverlayPicture tPicture;
+    int32_t l32LogoCount;
+    int32_t l32BannerCount;
+} ImgBannerLogoParam;
+
+/* What is drawn over the pictures; each part counts when its switch is 1. */
+typedef struct VidOverlayPart {
+    int32_t l32LogoOn;
+    VidLogoPart tLogo;
+    int32_t l32BannerOn;
+    VidBannerPart tBanner;
+    int32_t l32BannerLogoOn;
+    ImgBannerLogoParam tBannerLogo;
+} VidOverlayPart;
+
+typedef struct ImgMotionArea {
+    int16_t s16Top, s16Left, s16Width, s16Height;
+} ImgMotionArea;
+
+#define IMG_MOTION_AREAS_MAX 16
+
+/* Where and how finely motion is looked for. The library fills in the first four words. */
+typedef struct ImgMotionParam {
+    int32_t l32Width;
+    int32_t l32Height;
+    uint32_t u32YuvType;
+    int32_t l32ImageType;
+    int32_t l32FineTune;    /* -10 to 10; more finds more */
+    int16_t s16Sensitivity; /* 1 (finest) to 5 */
+    int16_t s16AreaCount;   /* 0 to 16 */
+    ImgMotionArea atArea[IMG_MOTION_AREAS_MAX];
+} ImgMotionParam;
+
+typedef struct VidMotionPart {
+    int32_t l32Mode; /* 0 off, 1 on */
+    uint32_t u32Reserved;
+    uint8_t* pu8Result; /* written for every picture: 1 when something moved */
+    int32_t l32UserWord;
+    uint8_t u8UserByte;
+    uint8_t au8Reserved[3];
+    ImgMotionParam* ptParam; /* required in mode 1 */
+} VidMotionPart;
+
+/* ---- Encoder records ----------------------------------------------------------------------------- */
+
+/* What the codec itself reads. */
+typedef struct VidEncCodecPart {
+    uint32_t u32CodecId;
+    int32_t l32PacketMode;
+    int32_t l32Width;
+    int32_t l32Height;
+    int32_t l32FrameRate; /* upper and lower limit */
+    int32_t l32FrameRateMin;
+    int32_t l32BitRate; /* equal limits ask for a constant bit rate */
+    int32_t l32BitRateMin;
+    int32_t l32QpMax;
+    int32_t l32QpMin;
+    int32_t l32KeyInterval;
+    int32_t l32ToolFlags; /* JPEG: quality, 1 to 100 */
+    int32_t l32CaptureRate;
+    int32_t l32InterlaceType; /* VidImageType; JPEG: VID_YUV_422P codes 4:2:2, anything else 4:2:0 */
+    int32_t l32Interlaced;    /* 1: l32InterlaceType is valid */
+    const void* ptExtension;
+} VidEncCodecPart;
+
+enum { VID_PREPROC_DIRECT = 1, VID_PREPROC_NOISE = 2, VID_PREPROC_DEINTERLACE = 3 };
+
+/* Chooses the stages in front of the codec. Without it, pictures up to 720x576 pass the noise filter. */
+typedef struct VidEncPreProcParam {
+    int32_t l32Type;  /* direct: the picture goes to the codec as it is; leave the words 0 */
+    int32_t l32WordA; /* deinterlace: 1 on */
+    int32_t l32WordB; /* noise: 1 on; deinterlace: mode 0 to 3 */
+    int32_t l32WordC; /* deinterlace: VidImageType */
+} VidEncPreProcParam;
+
+typedef struct VidEncParam {
+    VidEncCodecPart tCodec;
+    uint32_t au32Reserved1[2];
+    VidPictureDesc tInput;   /* the host's pictures */
+    VidPictureDesc tPicture; /* what the codec is given: VID_YUV_420, of the codec's size */
+    uint32_t au32Reserved2[2];
+    VidOverlayPart tOverlay;
+    uint32_t u32Reserved3;
+    VidMotionPart tMotion;
+    uint32_t au32Reserved4[2];
+    const VidEncPreProcParam* ptPreProc;
+} VidEncParam;
+
+typedef struct VidEncInput {
+    uint8_t* pu8Picture; /* planes contiguous; may be filtered in place */
+    int32_t l32ForceKey; /* not 0: code a key picture */
+    int32_t l32CodecWord;
+} VidEncInput;
+
+typedef struct VidEncOutput {
+    uint8_t* pu8Stream; /* the host's buffer, large enough for the largest picture */
+    int32_t l32Bytes;
+    int32_t l32PictureType;
+} VidEncOutput;
+
+/* The largest JPEG file that a picture of even width and height can become. The encoder stops there with an error. */
+#define VID_JPEG_MAX_BYTES(width, height) \
+    (1024 + (((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 8 * 420)
+
+typedef struct VidEncStatis {
+    uint32_t au32Words[8];
+} VidEncStatis;
+
+/* ---- Decoder records ----------------------------------------------------------------------------- */
+
+typedef struct VidDecCodecPart {
+    uint32_t u32CodecId;
+    int32_t l32UserWord;
+    int32_t l32MaxWidth; /* the largest picture that may come */
+    int32_t l32MaxHeight;
+    const void* ptExtension;
+} VidDecCodecPart;
+
+/* Cuts the decoded picture and fills margins of the output picture. */
+typedef struct VidDecCropParam {
+    uint32_t u32Type; /* VID_ITEM_DEC_CROP */
+    int32_t l32CutTop, l32CutBottom, l32CutLeft, l32CutRight;
+    int32_t l32FillTop, l32FillBottom, l32FillLeft, l32FillRight;
+    int32_t l32FillY, l32FillU, l32FillV;
+} VidDecCropParam;
+
+enum { VID_DECMODE_DIRECT = 1, VID_DECMODE_FILTER = 2 };
+
+typedef struct VidDecModeParam {
+    int32_t l32Type;  /* direct: the codec writes planar 4:2:0 of the stream's size into the host's buffer */
+    int32_t l32Value; /* filter: 3 deblocks the decoded pictures */
+} VidDecModeParam;
+
+/* The library keeps the pointers of this record: what they lead to must stay valid and unchanged until Close. */
+typedef struct VidDecParam {
+    VidDecCodecPart tCodec;
+    uint32_t au32Reserved1[3];
+    VidPictureDesc tOutput; /* what the host wants */
+    uint32_t u32Reserved2;
+    VidDecCropParam* ptCrop;
+    uint32_t au32Reserved3[2];
+    VidOverlayPart tOverlay;
+    uint32_t u32Reserved4;
+    VidMotionPart tMotion;
+    uint32_t au32Reserved5[2];
+    const VidDecModeParam* ptMode;
+    uint32_t au32Reserved6[3];
+} VidDecParam;
+
+enum { VID_DECFLAG_NO_OUTPUT = 0x10, VID_DECFLAG_DEINTERLACE = 0x20, VID_DECFLAG_FORGET_PARAM_SETS = 0x100 };
+
+typedef struct VidDecInput {
+    const uint8_t* pu8Stream; /* one access unit */
+    int32_t l32Length;        /* the H.263 decoder writes back how much it used */
+    int32_t l32NoPostProc;    /* not 0: return right after the codec */
+    uint32_t u32UserValue;    /* comes back with the picture */
+    uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back */
+    uint8_t u8MbInfo;
+    uint8_t au8Reserved[2];
+    uint32_t u32Flags;
+} VidDecInput;
+
+typedef struct VidDecOutput {
+    uint8_t* pu8Picture; /* the host's buffer */
+    int32_t l32Width;    /* of the decoded picture */
+    int32_t l32Height;
+    int32_t l32PictureType;
+    int32_t l32ImageType; /* VidImageType of the decoded picture */
+    int32_t l32NoPicture;
+    uint32_t u32UserValue;
+    uint8_t u8LastPicture; /* flush: not 0 when at most one picture is left */
+    uint8_t au8Reserved[3];
+    void* ptMbInfo;
+    void* ptItems; /* output items: VidDecOutItem or VidParamList */
+    uint32_t u32Reserved;
+} VidDecOutput;
+
+typedef struct VidDecStatis {
+    uint32_t au32Words[6];
+} VidDecStatis;
+
+/* ---- The eighteen functions ------------------------------------------------------------------------ */
+
+typedef struct VideoUnitEncoder VideoUnitEncoder;
+typedef struct VideoUnitDecoder VideoUnitDecoder;
+
+ORV_API uint32_t VideoUnitEncoderOpen(VideoUnitEncoder** handle, VidEncParam* param);
+ORV_API uint32_t VideoUnitEncoderProcess(VideoUnitEncoder* handle, const VidEncInput* input, VidEncOutput* output);
+ORV_API uint32_t VideoUnitEncoderSetParam(VideoUnitEncoder* handle, VidEncParam* param);
+ORV_API uint32_t VideoUnitEncoderGetStatus(VideoUnitEncoder* handle, VidEncParam* param);
+ORV_API uint32_t VideoUnitEncoderGetStatis(VideoUnitEncoder* handle, VidEncStatis* statis);
+ORV_API uint32_t VideoUnitEncoderDebug(VideoUnitEncoder* handle, const char* command);
+ORV_API uint32_t VideoUnitEncoderClose(VideoUnitEncoder* handle);
+/* The handle is not read and may be null; the buffer of a version text must hold at least 100 bytes. */
+ORV_API uint32_t VideoUnitEncoderAnalyzeErrorCode(const VideoUnitEncoder* handle, uint32_t code, int32_t length,
+                                                  char* buffer);
+ORV_API uint32_t VideoUnitEncoderGetVersion(char* buffer, int32_t length, int32_t* textLength, uint32_t codecId);
+
+ORV_API uint32_t VideoUnitDecoderOpen(VideoUnitDecoder** handle, VidDecParam* param);
+ORV_API uint32_t VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* input, VidDecOutput* output);
+ORV_API uint32_t VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* param);
+ORV_API uint32_t VideoUnitDecoderGetStatus(VideoUnitDecoder* handle, VidDecParam* param);
+ORV_API uint32_t VideoUnitDecoderGetStatis(VideoUnitDecoder* handle, VidDecStatis* statis);
+ORV_API uint32_t VideoUnitDecoderDebug(VideoUnitDecoder* handle, const char* command);
+ORV_API uint32_t VideoUnitDecoderClose(VideoUnitDecoder* handle);
+ORV_API uint32_t VideoUnitDecoderAnalyzeErrorCode(const VideoUnitDecoder* handle, uint32_t code, int32_t length,
+                                                  char* buffer);
+ORV_API uint32_t VideoUnitDecoderGetVersion(char* buffer, int32_t length, int32_t* textLength, uint32_t codecId);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,26 @@
+// Finds extension items behind the extension pointer of a parameter or output record.
+#pragma once
+
+#include "common/base/types.h"
+#include "orvcodec/orvcodec.h"
+
+namespace orv {
+
+// The last item of the type, or null. The pointer is null, a single item, or a VidParamList.
+template <class Item>
+Item* FindParamItem(const void* extension, u32 type) {
+    const auto* first = static_cast<const VidParamItem*>(extension);
+    if (!first) return nullptr;
+    const VidParamItem* found = nullptr;
+    if (first->u32Type == VID_PARAM_LIST_MAGIC) {
+        const auto* list = static_cast<const VidParamList*>(extension);
+        for (s32 i = 0; i < list->l32Count; ++i)
+            if (list->ptItems[i] && list->ptItems[i]->u32Type == type) found = list->ptItems[i];
+    } else if (first->u32Type == type) {
+        found = first;
+    }
+    // Output items are written through the same pointers.
+    return reinterpret_cast<Item*>(const_cast<VidParamItem*>(found));
+}
+
+}  // namespace orv

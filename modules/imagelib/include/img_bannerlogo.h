@@ -1,0 +1,23 @@
+// Draws up to 36 logos that may move, each with a banner behind it. The record is ImgBannerLogoParam.
+#pragma once
+
+#include "imagelib/include/img_module.h"
+
+namespace orv {
+
+struct ImgBannerLogoHandle;
+
+u32 ImgBannerLogoOpen(ImgBannerLogoHandle** handle, ImgBannerLogoParam* param, VideoManager* manager);
+u32 ImgBannerLogoProcess(ImgBannerLogoHandle* handle, const ImgPicture* picture);
+u32 ImgBannerLogoClose(ImgBannerLogoHandle* handle);
+u32 ImgBannerLogoSetParam(ImgBannerLogoHandle* handle, ImgBannerLogoParam* param);
+u32 ImgBannerLogoGetVersion(char* buffer, s32 length, s32* textLength);
+u32 ImgBannerLogoGetStatus(ImgBannerLogoHandle* handle, ImgBannerLogoParam* param);
+u32 ImgBannerLogoAnalyzeErrorCode(u32 code, s32 length, char* buffer);
+u32 ImgBannerLogoDebug(ImgBannerLogoHandle* handle, const char* command);
+u32 ImgBannerLogoGetMemSize(const ImgBannerLogoParam* param, s32* bytes);
+
+// Draws into planes and strides of the caller's own.
+u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture);
+
+}  // namespace orv

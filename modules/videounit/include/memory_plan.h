@@ -1,0 +1,49 @@
+// One list of a module's arena blocks serves GetMemSize, Open and Close:
+//
+//     void PlanMemory(MemoryPlan& plan, Decoder*& decoder, s64 width) {
+//         plan.Block(decoder, 1);
+//         u8* unused = nullptr;
+//         plan.Block(decoder ? decoder->pu8Line : unused, width);
+//     }
+//
+// A counting plan adds up and leaves the pointers alone, a taking plan hands out, a releasing plan gives back.
+#pragma once
+
+#include "common/base/types.h"
+#include "videounit/include/video_manager.h"
+
+namespace orv {
+
+class MemoryPlan {
+ public:
+    static MemoryPlan Counting() { return MemoryPlan(nullptr, false); }
+    static MemoryPlan Taking(VideoManager* manager) { return MemoryPlan(manager, false); }
+    static MemoryPlan Releasing(VideoManager* manager) { return MemoryPlan(manager, true); }
+
+    template <class T>
+    void Block(T*& block, s64 count, u32 alignment = 16) {
+        const s64 bytes = count * static_cast<s64>(sizeof(T));
+        bytes_ += bytes + alignment;
+        if (!manager_) return;
+        if (releasing_) {
+            if (block) VideoManagerSlowFree(manager_, block);
+            block = nullptr;
+        } else {
+            block = static_cast<T*>(VideoManagerSlowMalloc(manager_, bytes, alignment));
+            if (!block) failed_ = true;
+        }
+    }
+
+    s64 Bytes() const { return bytes_; }
+    bool Failed() const { return failed_; }  // a block could not be had; the others are still to be released
+
+ private:
+    MemoryPlan(VideoManager* manager, bool releasing) : manager_(manager), releasing_(releasing) {}
+
+    VideoManager* manager_;
+    bool releasing_;
+    bool failed_ = false;
+    s64 bytes_ = 0;
+};
+
+}  // namespace orv

@@ -1,0 +1,163 @@
+#include <pthread.h>
+#include <sched.h>
+#include <semaphore.h>
+#include <time.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <new>
+
+#include "videounit/include/os_utility.h"
+
+namespace orv {
+
+struct OSThread {
+    pthread_t thread;
+    OSThreadRoutine routine;
+    void* argument;
+};
+
+struct OSSem {
+    sem_t sem;
+};
+
+struct OSCritiSec {
+    pthread_mutex_t mutex;
+};
+
+namespace {
+
+constexpr int kSemMax = 0x40000000;
+
+void* RunThread(void* argument) {
+    const auto* thread = static_cast<const OSThread*>(argument);
+    thread->routine(thread->argument);
+    return nullptr;
+}
+
+timespec FromNow(s32 milliseconds) {
+    timespec time;
+    clock_gettime(CLOCK_REALTIME, &time);
+    time.tv_sec += milliseconds / 1000;
+    time.tv_nsec += milliseconds % 1000 * 1000000L;
+    if (time.tv_nsec >= 1000000000L) {
+        ++time.tv_sec;
+        time.tv_nsec -= 1000000000L;
+    }
+    return time;
+}
+
+}  // namespace
+
+OSThreadHandle OSCreateThread(OSThreadRoutine routine, void* argument) {
+    auto* thread = new (std::nothrow) OSThread{{}, routine, argument};
+    if (thread && pthread_create(&thread->thread, nullptr, RunThread, thread) != 0) {
+        delete thread;
+        return nullptr;
+    }
+    return thread;
+}
+
+void OSCloseThread(OSThreadHandle thread) {
+    if (!thread) return;
+    pthread_join(thread->thread, nullptr);
+    delete thread;
+}
+
+s32 OSSetThreadPriority(OSThreadHandle thread) {
+    if (!thread) return 0;
+    // Ordinary threads of this system share one level, which is then also the highest.
+    const sched_param param = {sched_get_priority_max(SCHED_OTHER)};
+    return pthread_setschedparam(thread->thread, SCHED_OTHER, &param) == 0;
+}
+
+u64 OSBindCurrentThread2CPU(s32 processor) {
+    if (processor < 0) return 0;
+    cpu_set_t previous, wanted;
+    CPU_ZERO(&wanted);
+    CPU_SET(processor % 32, &wanted);
+    if (pthread_getaffinity_np(pthread_self(), sizeof previous, &previous) != 0 ||
+        pthread_setaffinity_np(pthread_self(), sizeof wanted, &wanted) != 0)
+        return 0;
+    u64 mask = 0;
+    for (int i = 0; i < 64; ++i)
+        if (CPU_ISSET(i, &previous)) mask |= u64{1} << i;
+    return mask;
+}
+
+OSSemHandle OSCreateSem() {
+    auto* sem = new (std::nothrow) OSSem;
+    if (sem && sem_init(&sem->sem, 0, 0) != 0) {
+        delete sem;
+        return nullptr;
+    }
+    return sem;
+}
+
+s32 OSSetSem(OSSemHandle sem) {
+    int count = 0;
+    if (!sem || sem_getvalue(&sem->sem, &count) != 0 || count >= kSemMax) return 0;
+    return sem_post(&sem->sem) == 0;
+}
+
+u32 OSWaitSem(OSSemHandle sem, s32 milliseconds) {
+    if (!sem) return OS_WAIT_FAILED;
+    const timespec until = milliseconds > 0 ? FromNow(milliseconds) : timespec{};
+    int result;
+    do {
+        result = milliseconds < 0    ? sem_wait(&sem->sem)
+                 : milliseconds == 0 ? sem_trywait(&sem->sem)
+                                     : sem_timedwait(&sem->sem, &until);
+    } while (result != 0 && errno == EINTR);
+    if (result == 0) return OS_WAIT_SIGNALLED;
+    return errno == ETIMEDOUT || errno == EAGAIN ? OS_WAIT_TIMEOUT : OS_WAIT_FAILED;
+}
+
+void OSCloseSem(OSSemHandle sem) {
+    if (!sem) return;
+    sem_destroy(&sem->sem);
+    delete sem;
+}
+
+OSCritiSecHandle OSCreateCritiSec() {
+    auto* lock = new (std::nothrow) OSCritiSec;
+    if (!lock) return nullptr;
+    pthread_mutexattr_t attributes;
+    pthread_mutexattr_init(&attributes);
+    pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE);
+    pthread_mutex_init(&lock->mutex, &attributes);
+    pthread_mutexattr_destroy(&attributes);
+    return lock;
+}
+
+s32 OSLockCritiSec(OSCritiSecHandle lock) {
+    if (lock) pthread_mutex_lock(&lock->mutex);
+    return 1;
+}
+
+s32 OSUnlockCritiSec(OSCritiSecHandle lock) {
+    if (lock) pthread_mutex_unlock(&lock->mutex);
+    return 1;
+}
+
+void OSCloseCritiSec(OSCritiSecHandle lock) {
+    if (!lock) return;
+    pthread_mutex_destroy(&lock->mutex);
+    delete lock;
+}
+
+void OSSleep(s32 milliseconds) {
+    if (milliseconds <= 0) {
+        sched_yield();
+        return;
+    }
+    timespec rest = {milliseconds / 1000, milliseconds % 1000 * 1000000L};
+    while (nanosleep(&rest, &rest) != 0 && errno == EINTR) {
+    }
+}
+
+s32 AtomicAddl32(s32* counter, s32 addend) {
+    return __atomic_fetch_add(counter, addend, __ATOMIC_SEQ_CST);
+}
+
+}  // namespace orv
