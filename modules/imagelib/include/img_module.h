@@ -4,6 +4,9 @@
 // each returns 0 or an error code of the module. Process works in place unless it takes two pictures.
 #pragma once
 
+#include <algorithm>
+#include <new>
+
 #include "common/base/types.h"
 #include "orvcodec/orvcodec.h"
 #include "videounit/include/video_manager.h"
@@ -19,5 +22,49 @@ struct ImgPicture {
     s32 l32ChromaStride;
     s32 l32Flag;  // the resizer sets it to 1 in the destination when it sees a scene change
 };
+
+// Base of the handles: what a module holds from Open to Close.
+struct ImgHandle {
+    VideoManager* ptManager;
+    u8* pu8Scratch;  // kScratchBytes; nothing in it outlives a call
+    s32 l32DmaHandle;
+};
+
+constexpr u32 kImgHandleAlignment = 8;
+
+// The module's codes for what Open cannot have.
+struct ImgOpenErrors {
+    u32 handle, scratch, dmaHandle;
+};
+
+// Takes the handle, all zeros but for its services. Nothing stays taken after a failure.
+template <class Handle>
+u32 ImgTakeHandle(Handle*& handle, VideoManager* manager, const ImgOpenErrors& errors,
+                  const char* file = __builtin_FILE(), s32 line = __builtin_LINE()) {
+    void* block = VideoManagerSlowMalloc(manager, sizeof(Handle), kImgHandleAlignment, VID_MEM_FILL_ALLOC, file, line);
+    if (!block) return errors.handle;
+    handle = new (block) Handle{};
+    handle->ptManager = manager;
+    handle->pu8Scratch = VideoManagerGetFastScratch(manager, kScratchBytes);
+    handle->l32DmaHandle = VideoManagerGetDmaHandle(manager);
+    if (handle->pu8Scratch && handle->l32DmaHandle) return 0;
+    VideoManagerSlowFree(manager, block, VID_MEM_FILL_FREE, file, line);
+    return handle->pu8Scratch ? errors.dmaHandle : errors.scratch;
+}
+
+// Gives back what ImgTakeHandle took; error is the module's code for a handle that is not a live one.
+template <class Handle>
+u32 ImgReleaseHandle(Handle* handle, u32 error, const char* file = __builtin_FILE(), s32 line = __builtin_LINE()) {
+    VideoManager* manager = handle->ptManager;
+    VideoManagerFreeFastScratch(manager, handle->pu8Scratch, file, line);
+    return VideoManagerSlowFree(manager, handle, VID_MEM_FILL_FREE, file, line) ? error : 0;
+}
+
+// The answer of GetMemSize: the figure that hosts may know, or the handle and the buffers where they need more.
+template <class Handle>
+s32 ImgMemSize(s64 documented, s64 bufferBytes = 0) {
+    const s64 need = bufferBytes + static_cast<s64>(sizeof(Handle)) + kImgHandleAlignment;
+    return static_cast<s32>(std::min<s64>(std::max(documented, need), INT32_MAX));
+}
 
 }  // namespace orv
