@@ -1,0 +1,147 @@
+// The records that carry a macroblock from entropy decoding to reconstruction, deblocking and later pictures.
+//
+// The 16 luma 4x4 blocks of a macroblock are numbered quadrant by quadrant, in raster order inside a quadrant:
+//      0  1  4  5
+//      2  3  6  7
+//      8  9 12 13
+//     10 11 14 15
+// Every array of 16 and every mask of 16 bits is indexed that way; the four 8x8 quadrants count in raster order.
+#pragma once
+
+#include "common/base/types.h"
+
+namespace orv::h264dec {
+
+// H264DecMBInfo::s8MbType and H264DecMbNbInfo::s8MbType.
+enum H264DecMbType : s8 {
+    kMbSkip = 0,     // P_Skip; B_Skip unless direct prediction found something simpler
+    kMb16x16L0 = 1,  // one 16x16 block from list 0,
+    kMb16x16L1 = 2,  // from list 1,
+    kMb16x16Bi = 3,  // from both
+    kMb16x8 = 4,     // the upper half uses list 0, or list 1 alone with a lower half that uses list 0
+    kMb16x8L1 = 5,   // the other pairs of lists
+    kMb8x16 = 7,     // the same for a left and a right half
+    kMb8x16L1 = 8,
+    kMbDirect8x8 = 10,  // direct, motion differs between quadrants
+    kMbP8x8Small = 11,  // P_8x8 with partitions smaller than 8x8
+    kMbP8x8 = 12,       // P_8x8 with four 8x8 partitions
+    kMbDirect16x16 = 13,
+    kMbB8x8 = 14,  // B_8x8; direct with motion that differs between 4x4 blocks
+    kMbIntra4x4 = 16,
+    kMbIntra8x8 = 17,
+    kMbIntra16x16 = 18,
+    kMbIntraPcm = 19,
+};
+
+constexpr bool IsIntra(s32 mbType) {
+    return (mbType & 16) != 0;
+}
+
+// In quarter luma samples; the vertical component counts lines of the field in field pictures.
+struct H264DecMv {
+    s16 x, y;
+
+    bool operator==(const H264DecMv&) const = default;
+};
+
+// Reference indices: 0 and above name an entry of the slice's list.
+constexpr s8 H264DEC_REF_NOT_USED = -1;     // the block does not use the list, or is intra
+constexpr s8 H264DEC_REF_UNAVAILABLE = -2;  // in caches only: outside the picture or in another slice
+
+// Intra prediction modes with the availability of the neighbours folded in; they read only samples that exist.
+// Intra 4x4 and 8x8: 0 vertical, 1 horizontal, 2 DC, 3 diagonal down left, 4 diagonal down right, 5 vertical right,
+// 6 horizontal down, 7 vertical left, 8 horizontal up; 9 DC of the left samples, 10 DC of the upper samples, 11 DC 128,
+// 12 and 13 are 3 and 7 with the last upper sample in place of those above right.
+// Intra 16x16: 0 vertical, 1 horizontal, 2 DC, 3 plane; 4 DC left only, 5 DC top only, 6 DC 128.
+// Chroma:      0 DC, 1 horizontal, 2 vertical, 3 plane; 4 DC left only, 5 DC top only, 6 DC 128.
+struct H264DecIntraModes {
+    u8 au8IntraKernelMode[16];  // of each 4x4 block; an 8x8 block repeats its mode four times
+    u8 u8Intra16x16KernelMode;
+    u8 u8ChromaKernelMode;
+};
+
+// Motion of one macroblock. Reference pictures keep these records for the direct prediction of later pictures.
+struct alignas(16) H264DecMbMotion {
+    union {
+        H264DecMv atMvL0[16];      // (0, 0) where the list is not used
+        H264DecIntraModes tIntra;  // of intra macroblocks
+    };
+    H264DecMv atMvL1[16];
+    s8 as8RefIdxL0[16];  // -1: list not used; intra macroblocks have -1 throughout
+    s8 as8RefIdxL1[16];
+    // Which picture the block refers to, comparable across slices and pictures: pu8RefY of the list entry, 0 for none.
+    // The two fields of a frame differ; a frame and its top field do not.
+    u64 au64RefPicL0[16];
+    u64 au64RefPicL1[16];
+};
+static_assert(sizeof(H264DecMbMotion) == 416);
+
+// What later macroblocks need to know across a macroblock edge. The records of the row above hold the bottom row of
+// their macroblock (blocks 10, 11, 14, 15), the left record the right column of the previous one (5, 7, 13, 15).
+struct H264DecMbNbInfo {
+    union {
+        H264DecMv atEdgeMv[2][4];  // [list][edge block], inter macroblocks
+        struct {
+            u8 au8IntraPredMode[16];   // coded modes 0..8 of Intra 4x4 and 8x8
+            u8 u8IntraChromaPredMode;  // as coded, 0..3
+        };
+    };
+    H264DecMv atEdgeMvd[2][4];  // CABAC: decoded differences; 0 for skipped, direct and intra
+    s8 as8EdgeRefIdx[2][4];
+    u8 au8EdgeNnz[8];  // coefficients of the edge blocks: 4 luma, 2 Cb, 2 Cr
+    s8 s8MbType;       // as coded: direct prediction does not change it here
+    u8 u8Cbp;          // luma bits 0..3, chroma 0..2 in bits 4..5; 0xFF for I_PCM, 0 for skipped
+    u8 u8QpY;          // 0 for I_PCM, as the next two
+    u8 u8QpIdxCb;      // QPY + chroma offset, clipped to 0..51, before the chroma QP table
+    u8 u8QpIdxCr;
+    u8 u8Transform8x8Flag;
+    u16 u16SliceNum;      // of the picture's slices; 0xFFFF: no macroblock here
+    u8 au8SubType8x8[4];  // B slices: 0 marks a quadrant in direct mode
+    u8 u8CodedDCFlags;    // CABAC coded_block_flag of the DC blocks: bit 0 Cb, 1 Cr, 2 Intra 16x16 luma
+    s8 s8MbQpDelta;
+    u8 u8Avail;  // written for the left and the top record: usable for the current macroblock's parsing
+    u8 u8Spare;
+};
+static_assert(sizeof(H264DecMbNbInfo) == 96);
+
+// Coefficients are dequantised and stored column by column: horizontal frequency u, vertical frequency v at 4u + v of a
+// 4x4 block and 8u + v of an 8x8 block. DC values of Intra 16x16 and of chroma stand in element 0 of their blocks.
+struct alignas(16) H264DecMBInfo {
+    s16 as16Coeff[384];  // luma block b at 16b or quadrant q at 64q, Cb block k at 256 + 16k, Cr at 320 + 16k
+    H264DecMbMotion* ptMotion;
+
+    // Boundary strengths 0..4: entry 4e + s is segment s (4 samples) of edge e; edge 0 is the macroblock's border.
+    u8 au8BsHor[16];  // horizontal edges, at lines 0, 4, 8, 12
+    u8 au8BsVer[16];  // vertical edges
+    // Quantisers averaged with the neighbour's, for the border edges; chroma ones after the chroma QP table.
+    u8 u8QpAvgTop, u8QpAvgLeft;
+    u8 u8QpcAvgTopCb, u8QpcAvgTopCr, u8QpcAvgLeftCb, u8QpcAvgLeftCr;
+
+    s8 s8MbType;
+    u8 u8Cbp;                 // as in H264DecMbNbInfo
+    u8 u8QpY;                 // 0 for I_PCM
+    u8 u8QpCb, u8QpCr;        // after the chroma QP table
+    s8 s8MbQpDelta;           // -26..25
+    u8 u8NbAvail;             // samples for intra prediction: bit 0 left, 1 top, 2 top right, 3 top left
+    u8 u8Transform8x8Flag;    // luma residual in 8x8 blocks
+    u8 u8NoSubMbPartLess8x8;  // parsing only: transform_size_8x8_flag may follow
+    u8 u8Split4x4;            // inter, not 16x16: bit q: quadrant q is four 4x4 blocks, else one 8x8 block
+
+    // Bit b: luma block b has coefficients (all four bits of a quadrant with the 8x8 transform). A quadrant without any
+    // bit holds stale coefficients and adds nothing; in any other quadrant all 64 are valid.
+    u16 u16LumaCodedFlags;
+    // Bit 0 Cb DC, 1 Cr DC, 8..11 Cb AC blocks, 12..15 Cr AC blocks; the same rule for each plane's four blocks.
+    u32 u32ChromaCodedFlags;
+    u16 u16MbX, u16MbY;  // in macroblocks
+};
+static_assert(sizeof(H264DecMBInfo) <= 896);
+
+constexpr s32 kMbBatch = 40;  // macroblocks parsed before they are reconstructed together
+
+// Caches around the current macroblock: rows of 8 cells, the macroblock at rows 1..4, columns 4..7, the blocks above it
+// in row 0 and those to its left in column 3. So the neighbours of cell p are p - 1 and p - 8. The coefficient cache
+// also holds Cb at rows 1..2 and Cr at rows 4..5, columns 1..2, with their neighbours likewise.
+constexpr u8 H264DecCachePos[24] = {12, 13, 20, 21, 14, 15, 22, 23, 28, 29, 36, 37,
+                                    30, 31, 38, 39, 9,  10, 17, 18, 33, 34, 41, 42};
+
+}  // namespace orv::h264dec

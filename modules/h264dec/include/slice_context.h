@@ -1,0 +1,163 @@
+// How a picture flows through the decoder
+//
+// 1. The front end reads parameter sets and slice headers, chooses a frame store, builds the reference lists and fills
+//    the H264DecSliceContext of its sub-decoder: once per picture `tPic` (then H264DecStartPicture), once per slice
+//    `tSlice`, the lists, the weights and the scale tables.
+// 2. It calls H264DecDecodeSliceData with the slice's payload. That is the macroblock loop: it parses macroblocks
+//    (CAVLC or CABAC) into a batch of up to kMbBatch H264DecMBInfo records and has their boundary strengths computed.
+// 3. When the batch is full, and when the slice ends for whatever reason, the loop hands each record to H264DecReconMB:
+//    prediction, residual, deblocking, borders. Nothing of a slice is left when H264DecDecodeSliceData returns.
+// 4. With several pictures in flight the loop asks H264DecRowSync to wait for reference lines, and reports its own.
+//
+// All of this runs in the thread that decodes the picture; nothing here locks.
+#pragma once
+
+#include "common/bits/bit_reader.h"
+#include "h264dec/include/cabac.h"
+#include "h264dec/include/macroblock.h"
+#include "h264dec/include/recon_state.h"
+#include "h264dec/include/ref_pic.h"
+#include "videounit/include/memory_plan.h"
+
+namespace orv::h264dec {
+
+struct H264DecSliceContext;
+
+// What the front end's ring of workers offers the macroblock loop. Lines count from 0 in the current picture: lines of
+// the field in field pictures.
+struct H264DecRowSync {
+    // Returns when every picture in the slice's lists has its samples, borders and motion final down to `line`
+    // (of a field reference: its own lines; of a frame: frame lines). Lines below the picture mean all of it.
+    void (*WaitRefLine)(void* user, const H264DecSliceContext& context, s32 line);
+    // Macroblock row `mbRow` is reconstructed and deblocked; the row below still changes its last lines.
+    void (*PublishRow)(void* user, const H264DecSliceContext& context, s32 mbRow);
+    void* user;
+};
+
+// Per-macroblock information for the host, in raster order.
+struct H264DecMbInfoOut {
+    u8 u8SliceType;
+    u8 u8L0Only;  // 1: inter, predicted from list 0 alone
+    s16 s16MvX;   // mean motion in whole samples
+    s16 s16MvY;
+};
+static_assert(sizeof(H264DecMbInfoOut) == 6);
+
+enum H264DecSliceType : u8 { kSliceP = 0, kSliceB = 1, kSliceI = 2 };
+
+// The picture being decoded. Sizes are those of the picture itself: of the field for a field picture.
+struct H264DecPictureState {
+    u8* pu8PicY;  // first sample of each plane
+    u8* pu8PicU;
+    u8* pu8PicV;
+    s32 l32YStride;  // bytes from line to line of this picture: doubled for a field
+    s32 l32UVStride;
+    u16 u16PicWidthInMbs;
+    u16 u16PicHeightInMbs;
+    s32 l32MbCount;     // macroblocks to decode: all, or the upper half in private mode 26
+    s32 l32CurPoc;      // PicOrderCnt of the picture
+    u8 u8PicStructure;  // H264DecPicStruct
+    u8 u8NalRefIdc;     // not 0: a reference picture, which needs borders
+    u8 u8DeblockChroma;
+    u8* pu8ValidMap;                // bit of the first luma sample; null: no map
+    H264DecMbMotion* ptMotion;      // motion records of this frame or field; null: the picture keeps none
+    s32 l32MotionPitch;             // records from one macroblock row to the next: doubled for a field
+    H264DecMbInfoOut* ptMbInfoOut;  // null: not wanted
+};
+
+// The values of a slice header and its parameter sets that macroblocks depend on.
+struct H264DecSliceParams {
+    s32 l32FirstMbInSlice;
+    u8 u8SliceType;          // H264DecSliceType
+    u8 u8SliceQp;            // SliceQPY, 0..51
+    u8 u8CabacInitIdc;       // 0..2
+    u8 u8NumRefIdxL0Active;  // 1..32
+    u8 u8NumRefIdxL1Active;
+    u8 u8DirectSpatialMvPredFlag;
+    u8 u8DisableDeblock;  // disable_deblocking_filter_idc, 0..2
+    s8 s8FilterOffsetA;   // twice the coded offsets, -12..12
+    s8 s8FilterOffsetB;
+    s8 s8ChromaQpOffset;  // -12..12
+    s8 s8SecondChromaQpOffset;
+    u8 u8EntropyCodingMode;  // 1 CABAC
+    u8 u8ConstrainedIntraPredFlag;
+    u8 u8Transform8x8ModeFlag;
+    u8 u8Direct8x8InferenceFlag;
+};
+
+// Weighted prediction; components are Y, Cb, Cr.
+struct H264DecWeights {
+    u8 u8WeightedPred;    // predictions from one list are weighted: P with weighted_pred_flag, B with idc 1
+    u8 u8WeightedBiPred;  // predictions from two lists are weighted: B with idc 1 or 2
+    u8 u8LumaLog2WD;      // 0..7; 5 for implicit weights
+    u8 u8ChromaLog2WD;
+    s16 as16Weight[2][32][3];  // [list][reference index]
+    s16 as16Offset[2][32][3];
+    s16 as16BiWeightL0[32][32][3];  // [index in list 0][index in list 1]
+    s16 as16BiWeightL1[32][32][3];
+};
+
+// weightScale x normAdjust by qP % 6, in the order in which coefficients are stored.
+struct alignas(16) H264DecLevelScale {
+    u16 au16LevelScale4x4[6][6][16];  // Intra Y, Inter Y, Intra Cb, Intra Cr, Inter Cb, Inter Cr
+    u16 au16LevelScale8x8[2][6][64];  // Intra Y, Inter Y
+};
+
+// Everything the macroblocks of a slice need. The front end fills the first group; the rest belongs to the macroblock
+// loop and the reconstruction.
+struct alignas(16) H264DecSliceContext {
+    H264DecPictureState tPic;
+    H264DecSliceParams tSlice;
+    H264DecRefPicList tRefList0;  // empty in I slices
+    H264DecRefPicList tRefList1;  // empty in P slices
+    // Temporal direct, by list-0 index: -1024..1023, or 9999 when both references have the same POC.
+    s32 al32DistScaleFactor[32];
+    H264DecWeights tWeights;
+    H264DecLevelScale tScale;
+    const H264DecRowSync* ptSync;  // null: one picture at a time
+
+    // Position of the current macroblock, in parsing and then again in reconstruction.
+    u16 u16MbX, u16MbY;
+    s32 l32CurMbAddr;       // next macroblock to parse; behind the last one the picture is complete
+    s32 l32DecodedMbCount;  // of the picture
+    s32 l32SliceNum;        // of the picture, from 0
+    s32 l32MaxMvY;          // largest vertical component of the slice so far, both lists
+    s32 l32MbSkipRun;       // CAVLC: macroblocks still to skip; -1: read mb_skip_run first
+    u8 u8CurQp;             // QPY of the last macroblock that carried mb_qp_delta
+    BitReader tReader;      // the slice data; CABAC slices move on to the engine
+    H264DecCabacEngine tCabac;
+
+    H264DecMBInfo* ptMBInfo;  // the current macroblock
+    H264DecMBInfo atMBInfoBatch[kMbBatch];
+    H264DecMbMotion atMotionScratch[kMbBatch];  // for pictures that keep no motion
+    s32 l32MBInfoBatchIdx;                      // records in the batch
+
+    // The current macroblock's neighbours. A ring of width + 2 records holds the row above, its first record is the
+    // left neighbour's. u16SliceNum tells whether a record is in the current slice.
+    H264DecMbNbInfo* ptMbNbRing;
+    H264DecMbNbInfo* ptCurMbNb;
+    H264DecMbNbInfo* ptLeftMbNb;
+    H264DecMbNbInfo* ptTopMbNb;
+    H264DecMbNbInfo* ptTopLeftMbNb;
+    H264DecMbNbInfo* ptTopRightMbNb;
+    alignas(16) u8 au8NnzCache[48];  // coefficients per 4x4 block, see H264DecCachePos; 0x80: neighbour unavailable
+
+    H264DecReconState tRecon;
+};
+
+// Lists the blocks that depend on the picture width; the context is null in a plan that only counts.
+void H264DecPlanSliceContext(MemoryPlan& plan, H264DecSliceContext* context, s32 maxWidthInMbs);
+
+// Call when tPic has been filled for a new picture.
+void H264DecStartPicture(H264DecSliceContext& context);
+
+// Decodes the macroblocks of a slice; the reader stands behind its header. Returns 0 or an ERR_VID_H264DEC_ code; what
+// was parsed before an error is reconstructed. l32CurMbAddr tells where the slice ended.
+u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader);
+
+// Reconstructs the macroblock that ptMBInfo, u16MbX and u16MbY name into the picture, deblocks it and extends the
+// borders beside it. `nextMbType` is the type of the following record of the batch, kMbIntra16x16 behind the last one.
+// Returns 0 or an ERR_VID_H264DEC_ code.
+u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType);
+
+}  // namespace orv::h264dec

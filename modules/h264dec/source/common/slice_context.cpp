@@ -1,0 +1,16 @@
+#include "h264dec/include/slice_context.h"
+
+namespace orv::h264dec {
+
+void H264DecPlanSliceContext(MemoryPlan& plan, H264DecSliceContext* context, s32 maxWidthInMbs) {
+    H264DecMbNbInfo* ring = nullptr;
+    u8* row = nullptr;
+    const s64 width = maxWidthInMbs;
+    plan.Block(context ? context->ptMbNbRing : ring, width + 3);
+    // One macroblock more than the picture has: intra prediction loads 8 samples above right.
+    plan.Block(context ? context->tRecon.pu8TopY : row, 16 * (width + 1));
+    plan.Block(context ? context->tRecon.pu8TopU : row, 8 * (width + 1));
+    plan.Block(context ? context->tRecon.pu8TopV : row, 8 * (width + 1));
+}
+
+}  // namespace orv::h264dec
