@@ -1,0 +1,26 @@
+#include "videounit/include/dec_deinterlace.h"
+
+#include "videounit/include/cpu_features.h"
+
+namespace orv {
+
+DecDeinterlaceKernel* DecDeinterlaceTable[DEC_DEINTERLACE_MODES] = {
+    DecDeinterlaceMedian_c, DecDeinterlaceLineDouble_c, DecDeinterlaceMotionAdaptive_c, DecDeinterlaceMotionEdge_c};
+
+namespace {
+
+void SelectKernels(u32 cpu) {
+    if (cpu & VID_CPU_SSE2) {
+        DecDeinterlaceTable[DEC_DEINTERLACE_MEDIAN] = DecDeinterlaceMedian_sse2;
+        DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_ADAPTIVE] = DecDeinterlaceMotionAdaptive_sse2;
+        DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE] = DecDeinterlaceMotionEdge_sse2;
+    }
+}
+
+}  // namespace
+
+void DecPostProcInit() {
+    [[maybe_unused]] static const bool once = (SelectKernels(VidCpuDetect()), true);
+}
+
+}  // namespace orv
