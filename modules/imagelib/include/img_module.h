@@ -13,7 +13,7 @@
 
 namespace orv {
 
-// Null chroma pointers are derived from the luma pointer, the strides and the height given at Open.
+// Null chroma pointers are derived from the luma pointer, the luma stride and the height given at Open.
 struct ImgPicture {
     u8* pu8Y;
     u8* pu8U;
@@ -22,6 +22,30 @@ struct ImgPicture {
     s32 l32ChromaStride;
     s32 l32Flag;  // the resizer sets it to 1 in the destination when it sees a scene change
 };
+
+// Completes a record that gives only the luma plane: the chroma planes then follow it directly.
+inline void ImgDeriveChroma(ImgPicture& picture, s32 yuvType, s32 height) {
+    if (picture.pu8U && picture.pu8V) return;
+    const ptrdiff_t lumaBytes = static_cast<ptrdiff_t>(picture.l32YStride) * height;
+    u8* chroma = picture.pu8Y + lumaBytes;
+    const auto place = [&](u8*& first, u8*& second, ptrdiff_t distance, s32 stride) {
+        first = chroma;
+        second = chroma + distance;
+        picture.l32ChromaStride = stride;
+    };
+    switch (yuvType) {
+        case VID_YUV_420:
+            return place(picture.pu8U, picture.pu8V, lumaBytes / 4, picture.l32YStride / 2);
+        case VID_YUV_YV12:
+            return place(picture.pu8V, picture.pu8U, lumaBytes / 4, picture.l32YStride / 2);
+        case VID_YUV_422P:
+            return place(picture.pu8U, picture.pu8V, lumaBytes / 2, picture.l32YStride / 2);
+        case VID_YUV_NV12:
+            return place(picture.pu8U, picture.pu8V, 1, picture.l32YStride);
+        case VID_YUV_NV21:
+            return place(picture.pu8V, picture.pu8U, 1, picture.l32YStride);
+    }
+}
 
 // Base of the handles: what a module holds from Open to Close.
 struct ImgHandle {
