@@ -1,0 +1,71 @@
+// Sequence and picture parameter sets. Every value has been checked when it stands here.
+#pragma once
+
+#include "common/base/types.h"
+#include "common/bits/bit_reader.h"
+
+namespace orv::h264dec {
+
+using H264DecBitReader = BitReader;
+
+// The scaling lists of one parameter set, in raster order: Intra Y, Cb, Cr, Inter Y, Cb, Cr; then Intra Y, Inter Y.
+struct H264DecScalingLists {
+    u8 u8MatrixPresentFlag;
+    u8 au8ListPresentFlag[8];
+    u8 au8UseDefaultFlag[8];
+    u8 au8List4x4[6][16];
+    u8 au8List8x8[2][64];
+};
+
+struct H264DecSPS {
+    u8 u8Valid;
+    u8 u8ProfileIdc;
+    u8 u8SeqParameterSetId;
+    u8 u8Log2MaxFrameNum;
+    u8 u8PicOrderCntType;
+    u8 u8Log2MaxPicOrderCntLsb;
+    u8 u8DeltaPicOrderAlwaysZeroFlag;
+    u8 u8MaxNumRefFrames;
+    u8 u8FrameMbsOnlyFlag;
+    u8 u8MbAdaptiveFrameFieldFlag;
+    u8 u8Direct8x8InferenceFlag;
+    u8 u8NumRefFramesInPicOrderCntCycle;
+    s32 l32OffsetForNonRefPic;
+    s32 l32OffsetForTopToBottomField;
+    s32 al32OffsetForRefFrame[255];
+    s32 l32Width;                                              // luma samples, multiples of 16
+    s32 l32Height;                                             // of a frame
+    s32 l32CropLeft, l32CropRight, l32CropTop, l32CropBottom;  // luma samples, even
+    H264DecScalingLists tScaling;
+
+    s32 CroppedWidth() const { return l32Width - l32CropLeft - l32CropRight; }
+    s32 CroppedHeight() const { return l32Height - l32CropTop - l32CropBottom; }
+};
+
+struct H264DecPPS {
+    const H264DecSPS* ptSps;  // set in a decoder's own copy only
+    u8 u8Valid;
+    u8 u8PicParameterSetId;
+    u8 u8SeqParameterSetId;
+    u8 u8EntropyCodingModeFlag;  // 1: CABAC
+    u8 u8BottomFieldPicOrderInFramePresentFlag;
+    u8 u8NumRefIdxL0DefaultActive;  // counts, 1 to 32
+    u8 u8NumRefIdxL1DefaultActive;
+    u8 u8WeightedPredFlag;
+    u8 u8WeightedBipredIdc;
+    u8 u8PicInitQp;
+    s8 s8ChromaQpIndexOffset;
+    s8 s8SecondChromaQpIndexOffset;
+    u8 u8DeblockingFilterControlPresentFlag;
+    u8 u8ConstrainedIntraPredFlag;
+    u8 u8RedundantPicCntPresentFlag;
+    u8 u8Transform8x8ModeFlag;
+    H264DecScalingLists tScaling;
+};
+
+// Each takes a reader behind the NAL header and returns 0 or an error code.
+u32 H264DecDecodeSPS(H264DecBitReader& reader, H264DecSPS& sps);
+// The last part of a PPS exists in High profile only, so the SPS table is asked; `lastSps` stands in for a missing SPS.
+u32 H264DecDecodePPS(H264DecBitReader& reader, H264DecPPS& pps, const H264DecSPS* spsTable, const H264DecSPS& lastSps);
+
+}  // namespace orv::h264dec
