@@ -90,17 +90,17 @@ struct H264DecMbNbInfo {
     s8 as8EdgeRefIdx[2][4];
     u8 au8EdgeNnz[8];  // coefficients of the edge blocks: 4 luma, 2 Cb, 2 Cr
     s8 s8MbType;       // as coded: direct prediction does not change it here
-    u8 u8Cbp;          // luma bits 0..3, chroma 0..2 in bits 4..5; 0xFF for I_PCM, 0 for skipped
-    u8 u8QpY;          // 0 for I_PCM, as the next two
-    u8 u8QpIdxCb;      // QPY + chroma offset, clipped to 0..51, before the chroma QP table
+    // Luma bits 0..3, chroma 0..2 in bits 4..5; 0xFF for I_PCM, 0 for skipped. With the 8x8 transform a luma bit means
+    // that the quadrant really has coefficients.
+    u8 u8Cbp;
+    u8 u8QpY;      // 0 for I_PCM, as the next two
+    u8 u8QpIdxCb;  // QPY + chroma offset, clipped to 0..51, before the chroma QP table
     u8 u8QpIdxCr;
     u8 u8Transform8x8Flag;
     u16 u16SliceNum;      // of the picture's slices; 0xFFFF: no macroblock here
     u8 au8SubType8x8[4];  // B slices: 0 marks a quadrant in direct mode
     u8 u8CodedDCFlags;    // CABAC coded_block_flag of the DC blocks: bit 0 Cb, 1 Cr, 2 Intra 16x16 luma
-    s8 s8MbQpDelta;
-    u8 u8Avail;  // written for the left and the top record: usable for the current macroblock's parsing
-    u8 u8Spare;
+    u8 au8Spare[3];
 };
 static_assert(sizeof(H264DecMbNbInfo) == 96);
 
@@ -118,14 +118,12 @@ struct alignas(16) H264DecMBInfo {
     u8 u8QpcAvgTopCb, u8QpcAvgTopCr, u8QpcAvgLeftCb, u8QpcAvgLeftCr;
 
     s8 s8MbType;
-    u8 u8Cbp;                 // as in H264DecMbNbInfo
-    u8 u8QpY;                 // 0 for I_PCM
-    u8 u8QpCb, u8QpCr;        // after the chroma QP table
-    s8 s8MbQpDelta;           // -26..25
-    u8 u8NbAvail;             // samples for intra prediction: bit 0 left, 1 top, 2 top right, 3 top left
-    u8 u8Transform8x8Flag;    // luma residual in 8x8 blocks
-    u8 u8NoSubMbPartLess8x8;  // parsing only: transform_size_8x8_flag may follow
-    u8 u8Split4x4;            // inter, not 16x16: bit q: quadrant q is four 4x4 blocks, else one 8x8 block
+    u8 u8Cbp;               // as in H264DecMbNbInfo
+    u8 u8QpY;               // 0 for I_PCM
+    u8 u8QpCb, u8QpCr;      // after the chroma QP table
+    u8 u8NbAvail;           // samples for intra prediction: bit 0 left, 1 top, 2 top right, 3 top left
+    u8 u8Transform8x8Flag;  // luma residual in 8x8 blocks
+    u8 u8Split4x4;          // inter, not 16x16: bit q: quadrant q is four 4x4 blocks, else one 8x8 block
 
     // Bit b: luma block b has coefficients (all four bits of a quadrant with the 8x8 transform). A quadrant without any
     // bit holds stale coefficients and adds nothing; in any other quadrant all 64 are valid.

@@ -60,7 +60,7 @@ struct H264DecPictureState {
     u8 u8NalRefIdc;     // not 0: a reference picture, which needs borders
     u8 u8DeblockChroma;
     u8* pu8ValidMap;                // bit of the first luma sample; null: no map
-    H264DecMbMotion* ptMotion;      // motion records of this frame or field; null: the picture keeps none
+    H264DecMbMotion* ptMotion;      // motion records of this frame or field; every picture has them
     s32 l32MotionPitch;             // records from one macroblock row to the next: doubled for a field
     H264DecMbInfoOut* ptMbInfoOut;  // null: not wanted
 };
@@ -123,17 +123,17 @@ struct alignas(16) H264DecSliceContext {
     s32 l32SliceNum;        // of the picture, from 0
     s32 l32MaxMvY;          // largest vertical component of the slice so far, both lists
     s32 l32MbSkipRun;       // CAVLC: macroblocks still to skip; -1: read mb_skip_run first
-    u8 u8CurQp;             // QPY of the last macroblock that carried mb_qp_delta
+    u8 u8CurQp;             // QPY that the next mb_qp_delta counts from
     BitReader tReader;      // the slice data; CABAC slices move on to the engine
     H264DecCabacEngine tCabac;
 
     H264DecMBInfo* ptMBInfo;  // the current macroblock
     H264DecMBInfo atMBInfoBatch[kMbBatch];
-    H264DecMbMotion atMotionScratch[kMbBatch];  // for pictures that keep no motion
-    s32 l32MBInfoBatchIdx;                      // records in the batch
+    s32 l32MBInfoBatchIdx;  // records in the batch
 
-    // The current macroblock's neighbours. A ring of width + 2 records holds the row above, its first record is the
-    // left neighbour's. u16SliceNum tells whether a record is in the current slice.
+    // The current macroblock's neighbours: the first record of ptMbNbRing is the left one's, width + 2 records behind
+    // it hold the row above. u16SliceNum tells whether a record belongs to the current slice.
+    u8 u8MbAvail;  // neighbours in the current slice: bit 0 left, 1 top, 2 top right, 3 top left
     H264DecMbNbInfo* ptMbNbRing;
     H264DecMbNbInfo* ptCurMbNb;
     H264DecMbNbInfo* ptLeftMbNb;
