@@ -1,37 +1,137 @@
-// Not built yet: refuses with the module's own error.
 #include "imagelib/include/img_resizer.h"
 
+#include "common/version/version_text.h"
+#include "imagelib/source/common/img_resizer/resizer_errors.h"
+#include "imagelib/source/common/img_resizer/resizer_selection.h"
+
 namespace orv {
+
+using namespace resizer;
+
+struct ImgResizerHandle : ImgHandle {
+    ImgResizerParam tParam;
+    const ImgResizerKernel* ptKernel;
+    bool bNearest;
+};
+
 namespace {
-constexpr u32 kNotBuilt = 0xC6A00003;
+
+constexpr s64 kDocumentedMemSize = 160;
+static_assert(sizeof(void*) != 4 || sizeof(ImgResizerHandle) + kImgHandleAlignment <= kDocumentedMemSize);
+
+constexpr bool IsPacked(s32 yuvType) {
+    return yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV;
 }
 
-u32 ImgResizerOpen(ImgResizerHandle**, const ImgResizerParam*, VideoManager*) {
-    return kNotBuilt;
+bool WantsNearest(const ImgResizerParam& param) {
+    const auto* item = static_cast<const ImgResizerModeItem*>(param.ptExtension);
+    return item && item->u32Type == IMG_ITEM_RESIZER_MODE && item->l32Mode == IMG_RESIZER_MODE_NEAREST;
 }
-u32 ImgResizerProcess(ImgResizerHandle*, const ImgPicture*, ImgPicture*) {
-    return kNotBuilt;
+
+Picture MakeSource(const ImgResizerParam& param, const ImgPicture& memory) {
+    Rectangle area = SourceArea(param);
+    if (param.l32SrcImageType == VID_IMAGE_FIELD) area.top /= 2;  // each field has lost half of the lines
+    return MakePicture(param.l32SrcYuvType, memory, param.l32SrcHeight, area, param.l32SrcHeight);
 }
-u32 ImgResizerClose(ImgResizerHandle*) {
-    return kNotBuilt;
+
+void Convert(const ImgResizerHandle& handle, const Picture& source, const Picture& written) {
+    const ImgResizerParam& p = handle.tParam;
+    const ImgResizerKernel& kernel = *handle.ptKernel;
+    const Tools tools = SelectTools(handle.pu8Scratch);
+    const auto paint = [&](const Picture& picture, s32 share) {
+        const Margins margins = {p.l32FillLineTop / share, p.l32FillLineBottom / share, p.l32FillPointLeft,
+                                 p.l32FillPointRight};
+        const Colour colour = {static_cast<u8>(p.l32FillY), static_cast<u8>(p.l32FillU), static_cast<u8>(p.l32FillV)};
+        return PaintMargins(p.l32DstYuvType, picture, margins, colour);
+    };
+    if (kernel.destination == Fields::Stacked) {  // each field is a picture with its half of the margins
+        for (s32 field = 0; field < 2; ++field)
+            kernel.convert(tools, SourceField(source, kernel.source, field),
+                           paint(DestinationField(written, Fields::Stacked, field), 2));
+        return;
+    }
+    const Picture active = paint(written, 1);
+    const s32 fields = kernel.destination == Fields::Alternate ? 2 : 1;
+    for (s32 field = 0; field < fields; ++field)
+        kernel.convert(tools, SourceField(source, kernel.source, field),
+                       DestinationField(active, kernel.destination, field));
 }
-u32 ImgResizerSetParam(ImgResizerHandle*, const ImgResizerParam*) {
-    return kNotBuilt;
+
+}  // namespace
+
+u32 ImgResizerOpen(ImgResizerHandle** handle, const ImgResizerParam* param, VideoManager* manager) {
+    if (!handle || !param || !manager) return kErrors["ERR_IMG_RESIZER_SELF_INIT_POINTER"];
+    if (const u32 error = CheckParam(*param)) return error;
+    const bool nearest = WantsNearest(*param);
+    const ImgResizerKernel* kernel = nullptr;
+    if (const u32 error = SelectKernel(*param, nearest, kernel)) return error;
+    ImgResizerHandle* opened = nullptr;
+    const u32 error =
+        ImgTakeHandle(opened, manager,
+                      {kErrors["ERR_IMG_RESIZER_SELF_HANDLE_MEM_MALLOC"],
+                       kErrors["ERR_IMG_RESIZER_FAST_SCRATCH_MEM_MALLOC"], kErrors["ERR_IMG_RESIZER_GET_DMA_HANDLE"]});
+    if (error) return error;
+    opened->tParam = *param;
+    opened->ptKernel = kernel;
+    opened->bNearest = nearest;
+    *handle = opened;
+    return 0;
 }
-u32 ImgResizerGetVersion(char*, s32, s32*) {
-    return kNotBuilt;
+
+u32 ImgResizerProcess(ImgResizerHandle* handle, const ImgPicture* source, ImgPicture* destination) {
+    if (!handle || !source || !destination) return kErrors["ERR_IMG_RESIZER_SELF_INPUT_POINTER"];
+    const ImgResizerParam& p = handle->tParam;
+    if (source->l32YStride < p.l32SrcWidth) return kErrors["ERR_IMG_RESIZER_SELF_SRCSTRIDE_ILLEGAL"];
+    if (destination->l32YStride < p.l32DstWidth) return kErrors["ERR_IMG_RESIZER_SELF_DSTSTRIDE_ILLEGAL"];
+    if (!source->pu8Y) return kErrors["ERR_IMG_RESIZER_SELF_INPUT_DATA_POINTER"];
+    if (!destination->pu8Y) return kErrors["ERR_IMG_RESIZER_SELF_OUTPUT_DATA_POINTER"];
+
+    const Rectangle written = WrittenArea(p);
+    const Picture from = MakeSource(p, *source);
+    const Picture to = MakePicture(p.l32DstYuvType, *destination, p.l32DstHeight, written, written.height);
+    if (from.planes[0].data == to.planes[0].data) return kErrors["ERR_IMG_RESIZER_SELF_INPUT_OUTPUT_POINTER_SAME"];
+    Convert(*handle, from, to);
+    return 0;
 }
-u32 ImgResizerGetStatus(ImgResizerHandle*, ImgResizerParam*) {
-    return kNotBuilt;
+
+u32 ImgResizerClose(ImgResizerHandle* handle) {
+    if (!handle) return kErrors["ERR_IMG_RESIZER_SELF_CLOSE_POINTER"];
+    return ImgReleaseHandle(handle, kErrors["ERR_IMG_RESIZER_SELF_CLOSE_MEM_POINTER"]);
 }
-u32 ImgResizerAnalyzeErrorCode(u32, s32, char*) {
-    return VID_ERR_CODE_UNKNOWN;
+
+u32 ImgResizerSetParam(ImgResizerHandle* handle, const ImgResizerParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_RESIZER_SELF_SETPARAM_POINTER"];
+    if (const u32 error = CheckParam(*param)) return error;
+    if (const u32 error = SelectKernel(*param, handle->bNearest, handle->ptKernel)) return error;
+    handle->tParam = *param;
+    return 0;
 }
+
+u32 ImgResizerGetVersion(char* buffer, s32 length, s32* textLength) {
+    return WriteVersionText("ImageResizer Version: imagelib_v300.ImageResizer.034", buffer, length, textLength,
+                            {kErrors["ERR_IMG_RESIZER_SELF_GET_VERSION_POINTER"],
+                             kErrors["ERR_IMG_RESIZER_SELF_GET_VERSION_VERLEN_POINTER"],
+                             kErrors["ERR_IMG_RESIZER_SELF_VERSION_BUFLEN_TOO_SHORT"]});
+}
+
+u32 ImgResizerGetStatus(ImgResizerHandle* handle, ImgResizerParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_RESIZER_SELF_STATUS_POINTER"];
+    *param = handle->tParam;
+    return 0;
+}
+
+u32 ImgResizerAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
+    if (!buffer) return kErrors["ERR_IMG_RESIZER_SELF_ANALYZE_ERROR_CODE_HANDLE"];
+    return kErrors.Analyze(code, length, buffer);
+}
+
 u32 ImgResizerDebug(ImgResizerHandle*, const char*) {
-    return kNotBuilt;
+    return 0;
 }
+
 u32 ImgResizerGetMemSize(const ImgResizerParam*, s32* bytes) {
-    *bytes = 32;
+    if (!bytes) return kErrors["ERR_IMG_RESIZER_GETMEMSIZE_INPUT_POINTER"];
+    *bytes = ImgMemSize<ImgResizerHandle>(kDocumentedMemSize);
     return 0;
 }
 
