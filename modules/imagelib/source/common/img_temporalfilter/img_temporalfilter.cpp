@@ -1,38 +1,178 @@
-// Not built yet: passes pictures through.
 #include "imagelib/include/img_temporalfilter.h"
 
+#include "common/errors/error_names.h"
+#include "common/params/debug_command.h"
+#include "common/version/version_text.h"
+#include "imagelib/include/img_temporalfilter_kernels.h"
+#include "videounit/include/cpu_features.h"
+
 namespace orv {
+
+struct ImgTemporalFilterHandle : ImgHandle {
+    ImgTemporalFilterParam tParam;
+    s64 s64BufferBytes;
+    u8* pu8Buffer;     // the last output, in the picture's own layout, then the kernel's work area
+    s32 al32Level[3];  // estimated noise of Y, U and V
+};
+
 namespace {
-constexpr u32 kNotBuilt = 0xC6400001;
+
+constexpr const char* kNames[] = {
+    "ERR_IMG_TEMPORALFILTER_OPEN_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_PREFRAME",
+    "ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_ALIGNED_CURFRAME",
+    "ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH",
+    "ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_TEMP_BUF",
+    "ERR_IMG_TEMPORALFILTER_PARAM_WIDTH",
+    "ERR_IMG_TEMPORALFILTER_PARAM_HEIGHT",
+    "ERR_IMG_TEMPORALFILTER_PARAM_STRIDE",
+    "ERR_IMG_TEMPORALFILTER_PROCESS_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_PROCESS_INPUT_POINTER",
+    "ERR_IMG_TEMPORALFILTER_PROCESS_OUTPUT_POINTER",
+    "ERR_IMG_TEMPORALFILTER_CLOSE_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_CLOSE_FREE",
+    "ERR_IMG_TEMPORALFILTER_SET_PARAM_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_GETVERSION_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_GETVERSION_POINTER",
+    "ERR_IMG_TEMPORALFILTER_GETVERSION_LENGTH",
+    "ERR_IMG_TEMPORALFILTER_GETSTATUS_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_ANALYZE_ERROR_CODE_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_GETMEMSIZE_PARAM_POINTER",
+    "ERR_IMG_TEMPORALFILTER_DEBUG_HANDLE",
+    "ERR_IMG_TEMPORALFILTER_DEBUG_MODULE",
+};
+constexpr ErrorNames kErrors(0xC6400001, kNames);
+constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_HANDLE"],
+                                       kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"],
+                                       kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"]};
+constexpr u32 kBufferAlignment = 16;
+
+ImgTemporalFilterKernel* g_kernel = ImgTemporalFilterPlane_c;
+
+void SelectKernels(u32 cpu) {
+    if (cpu & VID_CPU_SSE2) g_kernel = ImgTemporalFilterPlane_sse2;
 }
 
-u32 ImgTemporalFilterOpen(ImgTemporalFilterHandle** handle, const ImgTemporalFilterParam*, VideoManager* manager) {
-    *handle = static_cast<ImgTemporalFilterHandle*>(VideoManagerSlowMalloc(manager, 16, 16));
-    return *handle ? 0 : kNotBuilt;
-}
-u32 ImgTemporalFilterProcess(ImgTemporalFilterHandle*, const ImgPicture*) {
+u32 CheckSize(const ImgTemporalFilterParam& param) {
+    if (param.l32Width <= 0) return kErrors["ERR_IMG_TEMPORALFILTER_PARAM_WIDTH"];
+    if (param.l32Height <= 0) return kErrors["ERR_IMG_TEMPORALFILTER_PARAM_HEIGHT"];
     return 0;
 }
-u32 ImgTemporalFilterClose(ImgTemporalFilterHandle*) {
+
+u32 CheckParam(const ImgTemporalFilterParam& param) {
+    if (const u32 error = CheckSize(param)) return error;
+    if (param.l32Width > param.l32YStride || param.l32Width / 2 > param.l32ChromaStride)
+        return kErrors["ERR_IMG_TEMPORALFILTER_PARAM_STRIDE"];
     return 0;
 }
-u32 ImgTemporalFilterSetParam(ImgTemporalFilterHandle*, const ImgTemporalFilterParam*) {
+
+// All that an instance takes for pictures of this size. The buffer is what the handle leaves of it.
+s64 MemSize(const ImgTemporalFilterParam& param) {
+    const s64 width = AlignUp<s64>(param.l32Width, 8), height = AlignUp<s64>(param.l32Height, 8);
+    return 3 * width * height / 2 + 37 * width + 376;
+}
+
+s64 BufferBytes(const ImgTemporalFilterParam& param) {
+    return MemSize(param) - static_cast<s64>(sizeof(ImgTemporalFilterHandle)) - kImgHandleAlignment - kBufferAlignment;
+}
+
+s64 PictureBytes(const ImgTemporalFilterParam& param) {
+    return s64{param.l32Width} * param.l32Height + 2 * s64{param.l32Width / 2} * (param.l32Height / 2);
+}
+
+void FilterPicture(ImgTemporalFilterHandle& handle, u8* picture) {
+    const ImgTemporalFilterParam& param = handle.tParam;
+    u8* work = handle.pu8Buffer + AlignUp<s64>(PictureBytes(param), kBufferAlignment);
+    ptrdiff_t offset = 0;
+    for (s32 i = 0; i < 3; ++i) {
+        const s32 part = i == 0 ? 1 : 2;
+        const ImgNoisePlane plane = {
+            picture + offset,       handle.pu8Buffer + offset,         param.l32Width / part,
+            param.l32Height / part, AlignUp(param.l32Width, 8) / part, AlignUp(param.l32Height, 8) / part};
+        handle.al32Level[i] = g_kernel(plane, handle.al32Level[i], work);
+        offset += ptrdiff_t{plane.width} * plane.height;
+    }
+}
+
+}  // namespace
+
+u32 ImgTemporalFilterOpen(ImgTemporalFilterHandle** handle, const ImgTemporalFilterParam* param,
+                          VideoManager* manager) {
+    if (!handle || !param || !manager) return kErrors["ERR_IMG_TEMPORALFILTER_OPEN_HANDLE"];
+    if (const u32 error = CheckParam(*param)) return error;
+    [[maybe_unused]] static const bool once = (SelectKernels(VidCpuDetect()), true);
+    ImgTemporalFilterHandle* opened = nullptr;
+    if (const u32 error = ImgTakeHandle(opened, manager, kOpenErrors)) return error;
+    opened->tParam = *param;
+    opened->s64BufferBytes = BufferBytes(*param);
+    opened->pu8Buffer = static_cast<u8*>(VideoManagerSlowMalloc(manager, opened->s64BufferBytes, kBufferAlignment));
+    if (!opened->pu8Buffer) {
+        ImgReleaseHandle(opened, 0);
+        return kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_PREFRAME"];
+    }
+    std::memset(opened->pu8Buffer, 0, static_cast<size_t>(PictureBytes(*param)));
+    *handle = opened;
     return 0;
 }
-u32 ImgTemporalFilterGetVersion(char*, s32, s32*) {
-    return kNotBuilt;
-}
-u32 ImgTemporalFilterGetStatus(ImgTemporalFilterHandle*, ImgTemporalFilterParam*) {
-    return kNotBuilt;
-}
-u32 ImgTemporalFilterAnalyzeErrorCode(u32, s32, char*) {
-    return VID_ERR_CODE_UNKNOWN;
-}
-u32 ImgTemporalFilterDebug(ImgTemporalFilterHandle*, const char*) {
+
+u32 ImgTemporalFilterProcess(ImgTemporalFilterHandle* handle, const ImgPicture* picture) {
+    if (!handle || !picture) return kErrors["ERR_IMG_TEMPORALFILTER_PROCESS_HANDLE"];
+    if (!picture->pu8Y) return kErrors["ERR_IMG_TEMPORALFILTER_PROCESS_INPUT_POINTER"];
+    for (s32& level : handle->al32Level)
+        level = static_cast<s32>(Clip3<s64>(0, kImgNoiseLevels - 1, s64{level} + handle->tParam.l32AddNoise));
+    FilterPicture(*handle, picture->pu8Y);
     return 0;
 }
-u32 ImgTemporalFilterGetMemSize(const ImgTemporalFilterParam*, s32* bytes) {
-    *bytes = 32;
+
+u32 ImgTemporalFilterClose(ImgTemporalFilterHandle* handle) {
+    if (!handle) return kErrors["ERR_IMG_TEMPORALFILTER_CLOSE_HANDLE"];
+    VideoManagerSlowFree(handle->ptManager, handle->pu8Buffer);
+    return ImgReleaseHandle(handle, kErrors["ERR_IMG_TEMPORALFILTER_CLOSE_FREE"]);
+}
+
+// Another size starts anew, within the buffer that Open took.
+u32 ImgTemporalFilterSetParam(ImgTemporalFilterHandle* handle, const ImgTemporalFilterParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_TEMPORALFILTER_SET_PARAM_HANDLE"];
+    if (const u32 error = CheckParam(*param)) return error;
+    if (BufferBytes(*param) > handle->s64BufferBytes) return kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_PREFRAME"];
+    if (param->l32Width != handle->tParam.l32Width || param->l32Height != handle->tParam.l32Height)
+        std::memset(handle->pu8Buffer, 0, static_cast<size_t>(PictureBytes(*param)));
+    handle->tParam = *param;
+    return 0;
+}
+
+u32 ImgTemporalFilterGetVersion(char* buffer, s32 length, s32* textLength) {
+    return WriteVersionText(
+        "Version: imagelib_v300.temporalfilter.009", buffer, length, textLength,
+        {kErrors["ERR_IMG_TEMPORALFILTER_GETVERSION_HANDLE"], kErrors["ERR_IMG_TEMPORALFILTER_GETVERSION_POINTER"],
+         kErrors["ERR_IMG_TEMPORALFILTER_GETVERSION_LENGTH"]});
+}
+
+u32 ImgTemporalFilterGetStatus(ImgTemporalFilterHandle* handle, ImgTemporalFilterParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_TEMPORALFILTER_GETSTATUS_HANDLE"];
+    *param = handle->tParam;
+    return 0;
+}
+
+u32 ImgTemporalFilterAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
+    if (!buffer) return kErrors["ERR_IMG_TEMPORALFILTER_ANALYZE_ERROR_CODE_HANDLE"];
+    return kErrors.Analyze(code, length, buffer);
+}
+
+// "h=vid/enc/temfilter addnoise=3" makes the filter stronger.
+u32 ImgTemporalFilterDebug(ImgTemporalFilterHandle* handle, const char* command) {
+    if (!handle || !command) return kErrors["ERR_IMG_TEMPORALFILTER_DEBUG_HANDLE"];
+    if (!std::strstr(command, "h=vid/enc/temfilter")) return kErrors["ERR_IMG_TEMPORALFILTER_DEBUG_MODULE"];
+    s32 strength = 0;
+    if (FindDebugSetting(command, "addnoise=", strength)) handle->tParam.l32AddNoise = strength;
+    return 0;
+}
+
+u32 ImgTemporalFilterGetMemSize(const ImgTemporalFilterParam* param, s32* bytes) {
+    if (!param || !bytes) return kErrors["ERR_IMG_TEMPORALFILTER_GETMEMSIZE_PARAM_POINTER"];
+    if (const u32 error = CheckSize(*param)) return error;
+    *bytes = static_cast<s32>(std::min<s64>(MemSize(*param), INT32_MAX));
     return 0;
 }
 
