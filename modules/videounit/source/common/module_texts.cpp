@@ -1,0 +1,84 @@
+// Version texts and the names of error codes, which need no instance.
+#include "common/version/version_text.h"
+#include "imagelib/include/img_banner.h"
+#include "imagelib/include/img_bannerlogo.h"
+#include "imagelib/include/img_crossfilter.h"
+#include "imagelib/include/img_deblock.h"
+#include "imagelib/include/img_deinterlace.h"
+#include "imagelib/include/img_logo.h"
+#include "imagelib/include/img_motionsurveil.h"
+#include "imagelib/include/img_resizer.h"
+#include "imagelib/include/img_temporalfilter.h"
+#include "videounit/source/common/entry.h"
+#include "videounit/source/common/frame_errors.h"
+#include "videounit/source/common/registry.h"
+
+namespace orv {
+namespace {
+
+using AnalyzeOperation = u32 (*)(u32 code, s32 length, char* buffer);
+
+constexpr AnalyzeOperation kEncoderImageModules[] = {
+    ImgResizerAnalyzeErrorCode,    ImgLogoAnalyzeErrorCode,          ImgBannerAnalyzeErrorCode,
+    ImgBannerLogoAnalyzeErrorCode, ImgMotionSurveilAnalyzeErrorCode, ImgTemporalFilterAnalyzeErrorCode,
+    ImgDeinterlaceAnalyzeErrorCode};
+
+constexpr AnalyzeOperation kDecoderImageModules[] = {ImgDeblockAnalyzeErrorCode,      ImgCrossFilterAnalyzeErrorCode,
+                                                     ImgResizerAnalyzeErrorCode,      ImgLogoAnalyzeErrorCode,
+                                                     ImgBannerAnalyzeErrorCode,       ImgBannerLogoAnalyzeErrorCode,
+                                                     ImgMotionSurveilAnalyzeErrorCode};
+
+// Asks the frame, the codecs and the image modules; failed is the answer when nobody wrote a name.
+template <class Desc>
+u32 AnalyzeErrorCode(std::span<const Desc* const> codecs, std::span<const AnalyzeOperation> imageModules, u32 code,
+                     s32 length, char* buffer, u32 failed) {
+    if (!buffer) return kFrameErrors["ERR_VID_SELF_ANALYZE_ERROR_CODE_INPUT_BUFFER"];
+    const u32 own = kFrameErrors.Analyze(code, length, buffer);
+    if (own != VID_ERR_CODE_UNKNOWN) return own;
+    for (const Desc* codec : codecs) {
+        if (!codec || !codec->operations || !codec->operations->AnalyzeErrorCode) continue;
+        if (codec->operations->AnalyzeErrorCode(code, length, buffer) == 0) return 0;
+    }
+    for (const AnalyzeOperation analyze : imageModules)
+        if (analyze(code, length, buffer) == 0) return 0;
+    return failed;
+}
+
+}  // namespace
+}  // namespace orv
+
+using namespace orv;
+
+ORV_ENTRY u32 VideoUnitEncoderAnalyzeErrorCode(const VideoUnitEncoder*, u32 code, s32 length, char* buffer) {
+    return AnalyzeErrorCode(EncoderRegistry(), kEncoderImageModules, code, length, buffer,
+                            kFrameErrors["ERR_VID_ENC_ANALYZE_ERRORCODE_FAILED"]);
+}
+
+ORV_ENTRY u32 VideoUnitDecoderAnalyzeErrorCode(const VideoUnitDecoder*, u32 code, s32 length, char* buffer) {
+    return AnalyzeErrorCode(DecoderRegistry(), kDecoderImageModules, code, length, buffer,
+                            kFrameErrors["ERR_VID_DEC_ANALYZE_ERRORCODE_FAILED"]);
+}
+
+ORV_ENTRY u32 VideoUnitEncoderGetVersion(char* buffer, s32 length, s32* textLength, u32 codecId) {
+    if (codecId == VID_CODEC_VIDEOUNIT)
+        return WriteVersionText(
+            "Version: video.videounitenc_v301.028", buffer, length, textLength,
+            {kFrameErrors["ERR_VID_ENC_GET_VERSION_HANDLE"], kFrameErrors["ERR_VID_ENC_GET_VERSION_POINTER"],
+             kFrameErrors["ERR_VID_ENC_GET_VERSION_LENGTH"]});
+    const VidEncoderOps* codec = VideoUnitFindEncoder(codecId);
+    if (!codec) return kFrameErrors["ERR_VID_SELF_ENC_TYPE"];
+    if (!codec->GetVersion) return kFrameErrors["ERR_VID_SELF_ENC_VERSION"];
+    return codec->GetVersion(buffer, length, textLength);
+}
+
+ORV_ENTRY u32 VideoUnitDecoderGetVersion(char* buffer, s32 length, s32* textLength, u32 codecId) {
+    if (codecId == VID_CODEC_VIDEOUNIT)
+        return WriteVersionText(
+            "Version: video.videounitdec_v301.032", buffer, length, textLength,
+            {kFrameErrors["ERR_VID_DEC_GET_VERSION_HANDLE"], kFrameErrors["ERR_VID_DEC_GET_VERSION_POINTER"],
+             kFrameErrors["ERR_VID_DEC_GET_VERSION_LENGTH"]});
+    const VidDecoderOps* codec = VideoUnitFindDecoder(codecId);
+    if (!codec) return kFrameErrors["ERR_VID_SELF_DEC_TYPE"];
+    if (!codec->GetVersion) return kFrameErrors["ERR_VID_SELF_DEC_VERSION"];
+    return codec->GetVersion(buffer, length, textLength);
+}

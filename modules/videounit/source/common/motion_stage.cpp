@@ -1,0 +1,33 @@
+#include "videounit/source/common/motion_stage.h"
+
+namespace orv {
+
+MotionSettings ReadMotionSettings(const VidMotionPart& part) {
+    MotionSettings settings = {part, part.ptParam != nullptr, {}};
+    if (part.ptParam) settings.param = *part.ptParam;
+    settings.part.ptParam = nullptr;
+    return settings;
+}
+
+u32 MotionStage::Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType,
+                           VideoManager* manager) {
+    if (settings.part.l32Mode != kMotionOn) return 0;
+    if (!settings.hasParam) {
+        ImgMotionSurveilHandle* none = nullptr;
+        return ImgMotionSurveilOpen(&none, nullptr, manager);  // its error for a missing record
+    }
+    ImgMotionParam param = settings.param;
+    param.l32Width = width;
+    param.l32Height = height;
+    param.u32YuvType = VID_YUV_420;
+    param.l32ImageType = imageType;
+    return stage_.Configure(&param, manager);
+}
+
+u32 MotionStage::Detect(const MotionSettings& settings, const u8* picture) const {
+    if (settings.part.l32Mode != kMotionOn) return 0;
+    const ImgMotionInput input = {picture, settings.part.pu8Result};
+    return ImgMotionSurveilProcess(stage_.Get(), &input);
+}
+
+}  // namespace orv

@@ -1,0 +1,43 @@
+// Motion detection as part of an instance.
+#pragma once
+
+#include <algorithm>
+
+#include "imagelib/include/img_motionsurveil.h"
+#include "videounit/source/common/image_stage.h"
+#include "videounit/source/common/picture_planes.h"
+
+namespace orv {
+
+enum { kMotionOff = 0, kMotionOn = 1, kMotionReserved = 2 };  // reserved: the module is opened, but does not run
+
+// The host's part with a copy of what it points to.
+struct MotionSettings {
+    VidMotionPart part = {};
+    bool hasParam = false;
+    ImgMotionParam param = {};
+};
+
+MotionSettings ReadMotionSettings(const VidMotionPart& part);
+
+// The arena bytes that the module takes at most.
+inline s64 MotionBytes(s32 width, s32 height) {
+    return 3 * (PictureArea(width, height) + std::max(width, 0)) + kSmallModuleBytes;
+}
+
+class MotionStage {
+ public:
+    // Sets the module up for planar 4:2:0 pictures; does nothing when motion detection is off.
+    u32 Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType, VideoManager* manager);
+
+    bool IsOpen() const { return stage_.Get(); }
+    u32 Detect(const MotionSettings& settings, const u8* picture) const;
+    u32 GetAreas(ImgMotionParam* param) const { return ImgMotionSurveilGetStatus(stage_.Get(), param); }
+    u32 Debug(const char* command) const { return ImgMotionSurveilDebug(stage_.Get(), command); }
+    void Close() { stage_.Close(); }
+
+ private:
+    ImageStage<ImgMotionSurveilOpen, ImgMotionSurveilSetParam, ImgMotionSurveilClose> stage_;
+};
+
+}  // namespace orv
