@@ -2,73 +2,75 @@
 // kernels; H264DecGlobalInit replaces slots by the fastest form that the processor runs. Every form gives the same
 // result.
 //
-// Strides are bytes from line to line. Luma blocks are 16, 8 or 4 samples wide and high, chroma blocks half of that.
+// Strides are bytes from line to line. Predictions are written into the picture, and residuals are added to them there.
 #pragma once
 
 #include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {
 
-using PixAvgKernel = void(const u8* a, s32 strideA, const u8* b, s32 strideB, u8* dst, s32 dstStride);
-using IntraPredKernel = void(s32 mode, u8* dst, s32 stride, const u8* top, const u8* left, u8 corner);
-using McChromaKernel = void(u8* dst, s32 dstStride, const u8* src, s32 srcStride, s16 mvx, s16 mvy);
-using McChromaUVKernel = void(u8* dstU, u8* dstV, s32 dstStride, const u8* srcU, const u8* srcV, s32 srcStride, s16 mvx,
-                              s16 mvy);
-using McLumaKernel = void(u8* dst, const u8* src, u8* tmp0, u8* tmp1, const H264DecMv* mv, s32 dstStride,
-                          s32 srcStride);
+using AddResidualKernel = void(const s16* coeff, u8* dst, ptrdiff_t stride);
+using IntraPredKernel = void(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner);
+using PixAvgKernel = void(const u8* a, ptrdiff_t strideA, const u8* b, ptrdiff_t strideB, u8* dst, ptrdiff_t dstStride,
+                          s32 height);
+using McLumaKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, H264DecMv mv, s32 height);
+using McChromaKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, H264DecMv mv, s32 height);
+using McChromaUVKernel = void(u8* dstU, u8* dstV, ptrdiff_t dstStride, const u8* srcU, const u8* srcV,
+                              ptrdiff_t srcStride, H264DecMv mv, s32 height);
 using MbAdvanceKernel = void(H264DecSliceContext& context);
 using DecodeMbKernel = u32(H264DecSliceContext& context);
 using MbKernel = void(H264DecSliceContext& context);
 
 struct H264DecKernelTable {
     // 0: pred0 = Clip1(((w0 * pred0 + w1 * pred1 + 2^(shift - 1)) >> shift) + offset); shift = log2 denominator + 1
-    void (*H264DecWeightedBiPred)(u8* pred0, s32 stride0, const u8* pred1, s32 stride1, s32 rows, s32 columns, s32 w0,
-                                  s32 w1, s32 offset, s32 shift);
+    void (*H264DecWeightedBiPred)(u8* pred0, ptrdiff_t stride0, const u8* pred1, ptrdiff_t stride1, s32 rows,
+                                  s32 columns, s32 w0, s32 w1, s32 offset, s32 shift);
     // 1: dst = Clip1(((dst * weight + 2^(d - 1)) >> d) + offset), without rounding for d = 0
-    void (*H264DecWeightedPred)(u8* dst, s32 stride, s32 columns, s32 rows, s32 weight, s32 offset,
+    void (*H264DecWeightedPred)(u8* dst, ptrdiff_t stride, s32 columns, s32 rows, s32 weight, s32 offset,
                                 s32 log2Denominator);
     // 2: copies a 4:2:0 picture into packed planes; source chroma stride is half the luma stride
-    void (*H264DecCopyPicture420)(const u8* srcY, const u8* srcU, const u8* srcV, s32 srcYStride, u8* dstY, u8* dstU,
-                                  u8* dstV, s32 width, s32 height);
-    // 3: dst = Clip1(prediction + inverse 8x8 transform); may overwrite the coefficients; prediction may be dst
-    void (*H264DecAddiDCT8x8)(s16* coeff, const u8* pred, s32 predStride, u8* dst, s32 dstStride);
+    void (*H264DecCopyPicture420)(const u8* srcY, const u8* srcU, const u8* srcV, ptrdiff_t srcYStride, u8* dstY,
+                                  u8* dstU, u8* dstV, s32 width, s32 height);
+    // 3: dst = Clip1(dst + inverse 8x8 transform)
+    AddResidualKernel* H264DecAddiDCT8x8;
     // 4, 5: CABAC: moves to the next macroblock; parses one macroblock, returns 0 or an error code
     MbAdvanceKernel* H264DecCabacMBAdvance;
     DecodeMbKernel* H264DecCabacDecodeMB;
-    // 6 to 9: dst = (a + b + 1) >> 1; dst may be a
+    // 6 to 9: dst = (a + b + 1) >> 1 over 2, 4, 8 or 16 columns; dst may be a
     PixAvgKernel* H264DecPixAvg2x2;
     PixAvgKernel* H264DecPixAvg4x4;
     PixAvgKernel* H264DecPixAvg8x8;
     PixAvgKernel* H264DecPixAvg16x16;
     // 10: half-sample lines: output line r lies between source lines r and r + 1
-    void (*H264DecInterpTwoLine16x16)(const u8* src, s32 srcStride, u8* dst, s32 dstStride);
-    // 11, 12: intra prediction in place, modes as in H264DecIntraModes; 8 chroma or 16 luma samples above and to the
-    // left
+    void (*H264DecInterpTwoLine16x16)(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride);
+    // 11, 12: intra prediction, modes as in H264DecIntraModes; 8 chroma or 16 luma samples above and to the left
     IntraPredKernel* H264DecIntraPredChroma;
     IntraPredKernel* H264DecIntraPred16x16;
     // 13: inverse Hadamard and scaling of the Intra 16x16 DC values
     void (*H264DecLumaDCIHadamard4x4)(s16* dc, s32 scale, s32 qpDiv6);
     // 14: keeps the unfiltered edge samples of the current macroblock for the intra prediction of later ones
     void (*H264DecSaveMBNeighbour)(H264DecSliceContext& context, s32 nextMbType);
-    // 15: dst = Clip1(prediction + inverse 4x4 transform); prediction packed with stride 4
-    void (*H264DecAddiDCT4x4)(const s16* coeff, const u8* pred, u8* dst, s32 dstStride);
-    // 16: four 4x4 transforms of an 8x8 area, added in place
-    void (*H264DecAddiDCT4x4Quad)(const s16* coeff, u8* dst, s32 dstStride);
+    // 15: dst = Clip1(dst + inverse 4x4 transform)
+    AddResidualKernel* H264DecAddiDCT4x4;
+    // 16: four 4x4 transforms of an 8x8 area
+    AddResidualKernel* H264DecAddiDCT4x4Quad;
     // 17: deblocks the current macroblock
     MbKernel* H264DecDeblockMB;
-    // 18: 8x8 luma prediction into a block of stride 8, with filtered neighbours; 16 samples above, 8 to the left.
-    //     flags: 8 the corner exists, 4 the samples above right exist
-    void (*H264DecIntraPred8x8)(s32 mode, u8* pred, const u8* top, const u8* left, u8 corner, u8 flags);
-    // 19: 4x4 luma prediction into a block of stride 4; 8 samples above, 4 to the left
-    void (*H264DecIntraPred4x4)(s32 mode, u8* pred, const u8* top, const u8* left, u8 corner);
+    // 18: 8x8 luma prediction with filtered neighbours; 16 samples above, 8 to the left. flags: 8 the corner exists,
+    //     4 the samples above right exist
+    void (*H264DecIntraPred8x8)(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner,
+                                s32 flags);
+    // 19: 4x4 luma prediction; 8 samples above, 4 to the left
+    IntraPredKernel* H264DecIntraPred4x4;
     // 20: borders of the first list-0 reference for private mode 26
     void (*H264DecExtendBorderRow)(H264DecSliceContext& context, H264DecFrameStore* reference);
-    // 21 to 24: chroma motion compensation, low three bits of the vector; src at its whole-sample position
+    // 21 to 24: chroma motion compensation of 4 or 8 columns; the low three bits of the vector count, src stands at its
+    //     whole-sample position
     McChromaKernel* H264DecMcChroma4x4;
     McChromaKernel* H264DecMcChroma8x8;
     McChromaUVKernel* H264DecMcChromaUV4x4;
     McChromaUVKernel* H264DecMcChromaUV8x8;
-    // 25 to 27: luma motion compensation, low two bits of the vector; tmp0 and tmp1 hold 256 bytes each
+    // 25 to 27: luma motion compensation of 4, 8 or 16 columns; the low two bits of the vector count
     McLumaKernel* H264DecMcLuma4x4;
     McLumaKernel* H264DecMcLuma8x8;
     McLumaKernel* H264DecMcLuma16x16;

@@ -48,6 +48,9 @@ struct H264DecMv {
 constexpr s8 H264DEC_REF_NOT_USED = -1;     // the block does not use the list, or is intra
 constexpr s8 H264DEC_REF_UNAVAILABLE = -2;  // in caches only: outside the picture or in another slice
 
+// H264DecMBInfo::u8NbAvail.
+enum H264DecNeighbour : u8 { kNbLeft = 1, kNbTop = 2, kNbTopRight = 4, kNbTopLeft = 8 };
+
 // Intra prediction modes with the availability of the neighbours folded in; they read only samples that exist.
 // Intra 4x4 and 8x8: 0 vertical, 1 horizontal, 2 DC, 3 diagonal down left, 4 diagonal down right, 5 vertical right,
 // 6 horizontal down, 7 vertical left, 8 horizontal up; 9 DC of the left samples, 10 DC of the upper samples, 11 DC 128,
@@ -121,7 +124,7 @@ struct alignas(16) H264DecMBInfo {
     u8 u8Cbp;               // as in H264DecMbNbInfo
     u8 u8QpY;               // 0 for I_PCM
     u8 u8QpCb, u8QpCr;      // after the chroma QP table
-    u8 u8NbAvail;           // samples for intra prediction: bit 0 left, 1 top, 2 top right, 3 top left
+    u8 u8NbAvail;           // H264DecNeighbour bits: samples for intra prediction
     u8 u8Transform8x8Flag;  // luma residual in 8x8 blocks
     u8 u8Split4x4;          // inter, not 16x16: bit q: quadrant q is four 4x4 blocks, else one 8x8 block
 

@@ -1,0 +1,42 @@
+#include "h264dec/include/kernel_forms.h"
+
+namespace orv::h264dec {
+
+H264DecKernelTable H264DecDspTable = {
+    .H264DecWeightedBiPred = H264DecWeightedBiPred_c,
+    .H264DecWeightedPred = H264DecWeightedPred_c,
+    .H264DecCopyPicture420 = H264DecCopyPicture420_c,
+    .H264DecAddiDCT8x8 = H264DecAddiDCT8x8_c,
+    .H264DecCabacMBAdvance = nullptr,
+    .H264DecCabacDecodeMB = nullptr,
+    .H264DecPixAvg2x2 = H264DecPixAvg2x2_c,
+    .H264DecPixAvg4x4 = H264DecPixAvg4x4_c,
+    .H264DecPixAvg8x8 = H264DecPixAvg8x8_c,
+    .H264DecPixAvg16x16 = H264DecPixAvg16x16_c,
+    .H264DecInterpTwoLine16x16 = H264DecInterpTwoLine16x16_c,
+    .H264DecIntraPredChroma = H264DecIntraPredChroma_c,
+    .H264DecIntraPred16x16 = H264DecIntraPred16x16_c,
+    .H264DecLumaDCIHadamard4x4 = H264DecLumaDCIHadamard4x4_c,
+    .H264DecSaveMBNeighbour = H264DecSaveMBNeighbour_c,
+    .H264DecAddiDCT4x4 = H264DecAddiDCT4x4_c,
+    .H264DecAddiDCT4x4Quad = H264DecAddiDCT4x4Quad_c,
+    .H264DecDeblockMB = H264DecDeblockMB_c,
+    .H264DecIntraPred8x8 = H264DecIntraPred8x8_c,
+    .H264DecIntraPred4x4 = H264DecIntraPred4x4_c,
+    .H264DecExtendBorderRow = nullptr,
+    .H264DecMcChroma4x4 = H264DecMcChroma4x4_c,
+    .H264DecMcChroma8x8 = H264DecMcChroma8x8_c,
+    .H264DecMcChromaUV4x4 = H264DecMcChromaUV4x4_c,
+    .H264DecMcChromaUV8x8 = H264DecMcChromaUV8x8_c,
+    .H264DecMcLuma4x4 = H264DecMcLuma4x4_c,
+    .H264DecMcLuma8x8 = H264DecMcLuma8x8_c,
+    .H264DecMcLuma16x16 = H264DecMcLuma16x16_c,
+    .H264DecCavlcMBAdvance = nullptr,
+    .H264DecGetStrengthB = H264DecGetStrength_c,
+    .H264DecGetStrengthP = H264DecGetStrength_c,
+    .H264DecCavlcDecodeMB = nullptr,
+};
+
+void H264DecGlobalInit() {}
+
+}  // namespace orv::h264dec
