@@ -12,25 +12,20 @@
 
 namespace orv::h264dec {
 
-// H264DecMBInfo::s8MbType and H264DecMbNbInfo::s8MbType.
+// H264DecMBInfo::s8MbType tells how to predict, H264DecMbNbInfo::s8MbType what was coded.
 enum H264DecMbType : s8 {
-    kMbSkip = 0,     // P_Skip; B_Skip unless direct prediction found something simpler
-    kMb16x16L0 = 1,  // one 16x16 block from list 0,
+    kMbSkip = 0,     // P_Skip and B_Skip, in neighbour records only
+    kMb16x16L0 = 1,  // one 16x16 block from list 0 (P_Skip too),
     kMb16x16L1 = 2,  // from list 1,
     kMb16x16Bi = 3,  // from both
-    kMb16x8 = 4,     // the upper half uses list 0, or list 1 alone with a lower half that uses list 0
-    kMb16x8L1 = 5,   // the other pairs of lists
-    kMb8x16 = 7,     // the same for a left and a right half
-    kMb8x16L1 = 8,
-    kMbDirect8x8 = 10,  // direct, motion differs between quadrants
-    kMbP8x8Small = 11,  // P_8x8 with partitions smaller than 8x8
-    kMbP8x8 = 12,       // P_8x8 with four 8x8 partitions
-    kMbDirect16x16 = 13,
-    kMbB8x8 = 14,  // B_8x8; direct with motion that differs between 4x4 blocks
+    kMb16x8 = 4,     // blocks of 8x8 and smaller: u8Split4x4 tells
+    kMb8x16 = 7,
+    kMb8x8 = 12,     // P_8x8, B_8x8
+    kMbDirect = 13,  // B_Skip and B_Direct_16x16 unless one 16x16 block does; in neighbour records B_Direct_16x16
     kMbIntra4x4 = 16,
     kMbIntra8x8 = 17,
     kMbIntra16x16 = 18,
-    kMbIntraPcm = 19,
+    kMbIntraPcm = 19,  // the samples stand in the picture already
 };
 
 constexpr bool IsIntra(s32 mbType) {
@@ -82,30 +77,26 @@ static_assert(sizeof(H264DecMbMotion) == 416);
 // What later macroblocks need to know across a macroblock edge. The records of the row above hold the bottom row of
 // their macroblock (blocks 10, 11, 14, 15), the left record the right column of the previous one (5, 7, 13, 15).
 struct H264DecMbNbInfo {
-    union {
-        H264DecMv atEdgeMv[2][4];  // [list][edge block], inter macroblocks
-        struct {
-            u8 au8IntraPredMode[16];   // coded modes 0..8 of Intra 4x4 and 8x8
-            u8 u8IntraChromaPredMode;  // as coded, 0..3
-        };
-    };
-    H264DecMv atEdgeMvd[2][4];  // CABAC: decoded differences; 0 for skipped, direct and intra
-    s8 as8EdgeRefIdx[2][4];
-    u8 au8EdgeNnz[8];  // coefficients of the edge blocks: 4 luma, 2 Cb, 2 Cr
-    s8 s8MbType;       // as coded: direct prediction does not change it here
-    // Luma bits 0..3, chroma 0..2 in bits 4..5; 0xFF for I_PCM, 0 for skipped. With the 8x8 transform a luma bit means
+    H264DecMv atEdgeMv[2][4];  // [list][edge block]; inter macroblocks
+    s8 as8EdgeRefIdx[2][4];    // likewise
+    u8 au8EdgeNnz[8];          // coefficients of the edge blocks: 4 luma, 2 Cb, 2 Cr; 16 for I_PCM
+    s8 as8EdgeIntraMode[4];    // coded modes of Intra 4x4 and 8x8; 2 for the others
+    u16 u16SliceNum;           // of the picture's slices; 0xFFFF: no macroblock here
+    s8 s8MbType;               // as coded: direct prediction does not change it here
+    // Luma bits 0..3, chroma 0..2 in bits 4..5; 0x2F for I_PCM, 0 for skipped. With the 8x8 transform a luma bit means
     // that the quadrant really has coefficients.
     u8 u8Cbp;
     u8 u8QpY;      // 0 for I_PCM, as the next two
     u8 u8QpIdxCb;  // QPY + chroma offset, clipped to 0..51, before the chroma QP table
     u8 u8QpIdxCr;
     u8 u8Transform8x8Flag;
-    u16 u16SliceNum;      // of the picture's slices; 0xFFFF: no macroblock here
-    u8 au8SubType8x8[4];  // B slices: 0 marks a quadrant in direct mode
-    u8 u8CodedDCFlags;    // CABAC coded_block_flag of the DC blocks: bit 0 Cb, 1 Cr, 2 Intra 16x16 luma
-    u8 au8Spare[3];
+    // Contexts of CABAC slices
+    u8 u8CodedDCFlags;         // coded_block_flag of the DC blocks: bit 0 Cb, 1 Cr, 2 Intra 16x16 luma; 7 for I_PCM
+    u8 u8IntraChromaPredMode;  // as coded; 0 for inter and I_PCM
+    u8 u8RefAboveZero;         // bit 2 * list + half of the edge: reference index above 0, not from direct prediction
+    u8 au8EdgeMvd[2][4][2];    // magnitudes of the vector differences, at most kMvdLimit
 };
-static_assert(sizeof(H264DecMbNbInfo) == 96);
+static_assert(sizeof(H264DecMbNbInfo) <= 96);
 
 // Coefficients are dequantised and stored column by column: horizontal frequency u, vertical frequency v at 4u + v of a
 // 4x4 block and 8u + v of an 8x8 block. DC values of Intra 16x16 and of chroma stand in element 0 of their blocks.
@@ -126,7 +117,7 @@ struct alignas(16) H264DecMBInfo {
     u8 u8QpCb, u8QpCr;      // after the chroma QP table
     u8 u8NbAvail;           // H264DecNeighbour bits: samples for intra prediction
     u8 u8Transform8x8Flag;  // luma residual in 8x8 blocks
-    u8 u8Split4x4;          // inter, not 16x16: bit q: quadrant q is four 4x4 blocks, else one 8x8 block
+    u8 u8Split4x4;          // types 4..13: bit q: quadrant q is predicted as four 4x4 blocks, else as one 8x8 block
 
     // Bit b: luma block b has coefficients (all four bits of a quadrant with the 8x8 transform). A quadrant without any
     // bit holds stale coefficients and adds nothing; in any other quadrant all 64 are valid.
