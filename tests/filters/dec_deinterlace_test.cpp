@@ -5,6 +5,9 @@
 #include <cmath>
 #include <vector>
 
+#include "support/kernel_harness.h"
+#include "videounit/source/c/dec_deinterlace_lines.h"
+
 namespace orv {
 namespace {
 
@@ -94,6 +97,34 @@ TEST(DecDeinterlace, TakesOutCombingAndKeepsStillPicturesSharp) {
             EXPECT_LT(MeanSquareError(still(Scene(0, 0)), Scene(0, 0)), kLineDoublingLoss / (readsBothFields ? 9 : 1));
         }
     }
+}
+
+// The portable median but for the last line, and the portable edge-directed form deciding for 16 pixels at a time.
+void MedianThatKeepsTheLastLine(const DecFieldPlane& plane) {
+    DecDeinterlaceMedian_c(plane);
+    LinePairs{plane}.KeepLastBottomLine();
+}
+void MotionEdgeInGroups(const DecFieldPlane& plane) {
+    DeinterlaceAdaptive<PlainLines<16>, true>({plane});
+}
+
+TEST(DecDeinterlace, FasterFormsEqualThePortableArithmetic) {
+    const auto twoPictures = [](auto kernel, test::KernelRun& run) {
+        const s32 width = run.Number(1, 100), height = run.Number(1, 12), stride = width + run.Number(0, 9);
+        const auto bytes = static_cast<size_t>(height * stride);
+        u8* work = run.Input<u8>(static_cast<size_t>(DecDeinterlaceWorkBytes(width)));
+        u8* history = run.Output<u8>(static_cast<size_t>(DecDeinterlaceHistoryBytes(width, height)));
+        for (s32 picture = 0; picture < 2; ++picture) {
+            u8* in = run.Input<u8>(bytes);
+            u8* out = run.Output<u8>(bytes);
+            kernel(DecFieldPlane{in, in + stride, 2 * stride, out, out + stride, 2 * stride, width, height, work,
+                                 history});
+        }
+    };
+    test::CompareKernels("median", MedianThatKeepsTheLastLine, DecDeinterlaceMedian_sse2, VID_CPU_SSE2, twoPictures);
+    test::CompareKernels("motion adaptive", DecDeinterlaceMotionAdaptive_c, DecDeinterlaceMotionAdaptive_sse2,
+                         VID_CPU_SSE2, twoPictures);
+    test::CompareKernels("motion edge", MotionEdgeInGroups, DecDeinterlaceMotionEdge_sse2, VID_CPU_SSE2, twoPictures);
 }
 
 }  // namespace
