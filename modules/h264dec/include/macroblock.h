@@ -76,6 +76,7 @@ static_assert(sizeof(H264DecMbMotion) == 416);
 
 // What later macroblocks need to know across a macroblock edge. The records of the row above hold the bottom row of
 // their macroblock (blocks 10, 11, 14, 15), the left record the right column of the previous one (5, 7, 13, 15).
+constexpr s32 kMvdLimit = 33;  // more makes no difference to a context
 struct H264DecMbNbInfo {
     H264DecMv atEdgeMv[2][4];  // [list][edge block]; inter macroblocks
     s8 as8EdgeRefIdx[2][4];    // likewise

@@ -103,6 +103,8 @@ struct alignas(16) H264DecLevelScale {
     u16 au16LevelScale8x8[2][6][64];  // Intra Y, Inter Y
 };
 
+constexpr s32 kSamePoc = 9999;
+
 // Everything the macroblocks of a slice need. The front end fills the first group; the rest belongs to the macroblock
 // loop and the reconstruction.
 struct alignas(16) H264DecSliceContext {
@@ -110,7 +112,7 @@ struct alignas(16) H264DecSliceContext {
     H264DecSliceParams tSlice;
     H264DecRefPicList tRefList0;  // empty in I slices
     H264DecRefPicList tRefList1;  // empty in P slices
-    // Temporal direct, by list-0 index: -1024..1023, or 9999 when both references have the same POC.
+    // Temporal direct, by list-0 index: -1024..1023, or kSamePoc when both references have the same POC.
     s32 al32DistScaleFactor[32];
     H264DecWeights tWeights;
     H264DecLevelScale tScale;
@@ -124,6 +126,8 @@ struct alignas(16) H264DecSliceContext {
     s32 l32MaxMvY;          // largest vertical component of the slice so far, both lists
     s32 l32MbSkipRun;       // CAVLC: macroblocks still to skip; -1: read mb_skip_run first
     u8 u8CurQp;             // QPY that the next mb_qp_delta counts from
+    u8 u8LastQpDelta;       // CABAC: the last macroblock had a mb_qp_delta other than 0
+    u8 u8DirectRefMissing;  // temporal direct met a reference that list 0 lacks; told once a picture
     BitReader tReader;      // the slice data; CABAC slices move on to the engine
     H264DecCabacEngine tCabac;
 
@@ -131,16 +135,18 @@ struct alignas(16) H264DecSliceContext {
     H264DecMBInfo atMBInfoBatch[kMbBatch];
     s32 l32MBInfoBatchIdx;  // records in the batch
 
-    // The current macroblock's neighbours: the first record of ptMbNbRing is the left one's, width + 2 records behind
-    // it hold the row above. u16SliceNum tells whether a record belongs to the current slice.
+    // The current macroblock's neighbours. The ring holds width + 2 records, by macroblock address: the row above and
+    // the current one up to here. u16SliceNum tells whether a record belongs to the current slice.
     u8 u8MbAvail;  // neighbours in the current slice: bit 0 left, 1 top, 2 top right, 3 top left
     H264DecMbNbInfo* ptMbNbRing;
     H264DecMbNbInfo* ptCurMbNb;
+    H264DecMbNbInfo atLeftMbNb[2];
     H264DecMbNbInfo* ptLeftMbNb;
+    H264DecMbNbInfo* ptNextLeftMbNb;  // what the next macroblock will see to its left
     H264DecMbNbInfo* ptTopMbNb;
     H264DecMbNbInfo* ptTopLeftMbNb;
     H264DecMbNbInfo* ptTopRightMbNb;
-    alignas(16) u8 au8NnzCache[48];  // coefficients per 4x4 block, see H264DecCachePos; 0x80: neighbour unavailable
+    alignas(16) u8 au8NnzCache[48];  // coefficients per 4x4 block, see H264DecCachePos
 
     H264DecReconState tRecon;
 };

@@ -1,4 +1,5 @@
 #include "h264dec/include/kernel_forms.h"
+#include "h264dec/include/macroblock_layer.h"
 
 namespace orv::h264dec {
 
@@ -7,8 +8,8 @@ H264DecKernelTable H264DecDspTable = {
     .H264DecWeightedPred = H264DecWeightedPred_c,
     .H264DecCopyPicture420 = H264DecCopyPicture420_c,
     .H264DecAddiDCT8x8 = H264DecAddiDCT8x8_c,
-    .H264DecCabacMBAdvance = nullptr,
-    .H264DecCabacDecodeMB = nullptr,
+    .H264DecCabacMBAdvance = H264DecCabacMBAdvance_c,
+    .H264DecCabacDecodeMB = H264DecCabacDecodeMB_c,
     .H264DecPixAvg2x2 = H264DecPixAvg2x2_c,
     .H264DecPixAvg4x4 = H264DecPixAvg4x4_c,
     .H264DecPixAvg8x8 = H264DecPixAvg8x8_c,
@@ -31,10 +32,10 @@ H264DecKernelTable H264DecDspTable = {
     .H264DecMcLuma4x4 = H264DecMcLuma4x4_c,
     .H264DecMcLuma8x8 = H264DecMcLuma8x8_c,
     .H264DecMcLuma16x16 = H264DecMcLuma16x16_c,
-    .H264DecCavlcMBAdvance = nullptr,
+    .H264DecCavlcMBAdvance = H264DecCavlcMBAdvance_c,
     .H264DecGetStrengthB = H264DecGetStrength_c,
     .H264DecGetStrengthP = H264DecGetStrength_c,
-    .H264DecCavlcDecodeMB = nullptr,
+    .H264DecCavlcDecodeMB = H264DecCavlcDecodeMB_c,
 };
 
 void H264DecGlobalInit() {}

@@ -1,0 +1,185 @@
+// Coefficients of a macroblock in CABAC slices.
+#include "h264dec/source/common/cabac_syntax.h"
+#include "h264dec/source/common/residual.h"
+
+namespace orv::h264dec {
+namespace {
+
+enum BlockCategory : u8 { kLumaDC16x16, kLumaAC16x16, kLuma4x4, kChromaDC, kChromaAC, kLuma8x8 };
+
+// First contexts by category.
+constexpr u16 kCodedBlockFlag[5] = {85, 89, 93, 97, 101};
+constexpr u16 kSignificant[2][6] = {{277, 292, 306, 321, 324, 436}, {105, 120, 134, 149, 152, 402}};  // fields, frames
+constexpr u16 kLast[2][6] = {{338, 353, 367, 382, 385, 451}, {166, 181, 195, 210, 213, 417}};
+constexpr u16 kAbsLevel[6] = {227, 237, 247, 257, 266, 426};
+
+// Reads the coefficients of one coded block and hands each to store(scan position, level), the last one first. Blocks
+// without DC count their positions from 0 too.
+template <BlockCategory kCategory, class Store>
+[[gnu::always_inline]] inline u32 ReadBlock(CabacReader& cabac, u8* contexts, bool frame, Store store) {
+    constexpr u32 kLastPosition = kCategory == kLuma8x8                                 ? 63
+                                  : kCategory == kChromaDC                              ? 3
+                                  : kCategory == kLumaAC16x16 || kCategory == kChromaAC ? 14
+                                                                                        : 15;
+    u8* const significant = contexts + kSignificant[frame][kCategory];
+    u8* const last = contexts + kLast[frame][kCategory];
+    const u8* const increments = frame ? h264::kSignificantInc8x8Frame : h264::kSignificantInc8x8Field;
+    u8 positions[kLastPosition + 1];
+    u32 count = 0;
+    for (u32 i = 0;; ++i) {
+        if (i == kLastPosition) {
+            positions[count++] = kLastPosition;
+            break;
+        }
+        if (!cabac.Decision(significant + (kCategory == kLuma8x8 ? increments[i] : i))) continue;
+        positions[count++] = static_cast<u8>(i);
+        if (cabac.Decision(last + (kCategory == kLuma8x8 ? h264::kLastInc8x8[i] : i))) break;
+    }
+
+    // The contexts follow the number of levels of 1 seen so far, then the number of larger ones.
+    constexpr u32 kMaxLarger = kCategory == kChromaDC ? 3 : 4;
+    u8* const levels = contexts + kAbsLevel[kCategory];
+    u32 first = 1, larger = 0;
+    for (u32 i = count; i-- > 0;) {
+        s32 level = 1;
+        if (!cabac.Decision(levels + first)) {
+            first += first > 0 && first < 4;
+        } else {
+            u8* const rest = levels + 5 + larger;
+            u32 ones = 1;
+            while (ones < 14 && cabac.Decision(rest))
+                ++ones;
+            if (ones == 14) ones += cabac.BypassExpGolomb(0);
+            level += static_cast<s32>(ones);
+            larger += larger < kMaxLarger;
+            first = 0;
+        }
+        const s32 sign = -static_cast<s32>(cabac.Bypass());
+        store(positions[i], (level ^ sign) - sign);
+    }
+    return count;
+}
+
+// coded_block_flag of a 4x4 block, from the coefficient counts to its left and above it.
+[[gnu::always_inline]] inline u32 ReadCodedFlag(CabacReader& cabac, u8* contexts, const u8* cell) {
+    return cabac.Decision(contexts + (cell[-1] != 0) + 2 * (cell[-8] != 0));
+}
+
+template <BlockCategory kCategory>
+[[gnu::always_inline]] inline u32 ReadBlock4x4(CabacReader& cabac, u8* contexts, bool frame, const LevelScaler& scaler,
+                                               u8* cell, s16* coeff) {
+    if (!ReadCodedFlag(cabac, contexts + kCodedBlockFlag[kCategory], cell)) return 0;
+    const u8* const scan = H264DecScan4x4[frame].data() + (kCategory == kLuma4x4 ? 0 : 1);
+    const u32 count = ReadBlock<kCategory>(cabac, contexts, frame, [&](u32 position, s32 level) {
+        coeff[scan[position]] = scaler.Scale<4>(level, scan[position]);
+    });
+    *cell = static_cast<u8>(count);
+    return 1;
+}
+
+template <BlockCategory kCategory>
+void ReadLuma4x4(H264DecSliceContext& context, const LevelScaler& scaler) {
+    CabacReader cabac(context.tCabac);
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const bool frame = context.tPic.u8PicStructure == kFrame;
+    u32 coded = 0;
+    for (u32 b = 0; b < 16; ++b) {
+        if (!(mb.u8Cbp >> (b >> 2) & 1)) {
+            b |= 3;
+            continue;
+        }
+        if (kCategory == kLuma4x4 && (b & 3) == 0) std::memset(mb.as16Coeff + 16 * b, 0, 64 * sizeof(s16));
+        coded |= ReadBlock4x4<kCategory>(cabac, context.tCabac.au8CtxState, frame, scaler,
+                                         context.au8NnzCache + H264DecCachePos[b], mb.as16Coeff + 16 * b)
+                 << b;
+    }
+    mb.u16LumaCodedFlags |= static_cast<u16>(coded);
+}
+
+void ReadLuma8x8(H264DecSliceContext& context, const LevelScaler& scaler) {
+    CabacReader cabac(context.tCabac);
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const bool frame = context.tPic.u8PicStructure == kFrame;
+    const u8* const scan = H264DecScan8x8[frame].data();
+    for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
+        if (!(mb.u8Cbp >> quadrant & 1)) continue;
+        s16* const coeff = mb.as16Coeff + 64 * quadrant;
+        std::memset(coeff, 0, 64 * sizeof(s16));
+        ReadBlock<kLuma8x8>(cabac, context.tCabac.au8CtxState, frame, [&](u32 position, s32 level) {
+            coeff[scan[position]] = scaler.Scale<6>(level, scan[position]);
+        });
+        u8* const cell = context.au8NnzCache + H264DecCachePos[4 * quadrant];
+        cell[0] = cell[1] = cell[8] = cell[9] = 1;
+        mb.u16LumaCodedFlags |= static_cast<u16>(15 << 4 * quadrant);
+    }
+}
+
+// coded_block_flag of a DC block: `bit` in u8CodedDCFlags. Missing neighbours count as coded for intra macroblocks.
+bool ReadCodedDCFlag(H264DecSliceContext& context, CabacReader& cabac, BlockCategory category, u32 bit) {
+    const u32 missing = IsIntra(context.ptMBInfo->s8MbType);
+    const auto coded = [&](MbNeighbour which, const H264DecMbNbInfo& record) {
+        return context.u8MbAvail & which ? record.u8CodedDCFlags >> bit & 1u : missing;
+    };
+    const u32 flag = cabac.Decision(kCodedBlockFlag[category] + coded(kLeft, *context.ptLeftMbNb) +
+                                    2 * coded(kTop, *context.ptTopMbNb));
+    context.ptCurMbNb->u8CodedDCFlags |= static_cast<u8>(flag << bit);
+    return flag != 0;
+}
+
+void ReadLumaDC(H264DecSliceContext& context, const LevelScaler& scaler) {
+    CabacReader cabac(context.tCabac);
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    if (!ReadCodedDCFlag(context, cabac, kLumaDC16x16, 2)) return;
+    const bool frame = context.tPic.u8PicStructure == kFrame;
+    const u8* const scan = frame ? h264::kZigzag4x4 : h264::kFieldScan4x4;
+    s16 levels[16] = {};
+    ReadBlock<kLumaDC16x16>(cabac, context.tCabac.au8CtxState, frame,
+                            [&](u32 position, s32 level) { levels[scan[position]] = static_cast<s16>(level); });
+    mb.u16LumaCodedFlags = static_cast<u16>(PlaceLumaDC(levels, scaler, mb.as16Coeff));
+}
+
+void ReadChroma(H264DecSliceContext& context, bool intra) {
+    CabacReader cabac(context.tCabac);
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    u8* const contexts = context.tCabac.au8CtxState;
+    const bool frame = context.tPic.u8PicStructure == kFrame;
+    const LevelScaler scalers[2] = {ChromaScaler(context, intra, 0, mb.u8QpCb),
+                                    ChromaScaler(context, intra, 1, mb.u8QpCr)};
+    std::memset(mb.as16Coeff + 256, 0, 128 * sizeof(s16));
+    for (u32 plane = 0; plane < 2; ++plane) {
+        if (!ReadCodedDCFlag(context, cabac, kChromaDC, plane)) continue;
+        s16 levels[4] = {};
+        ReadBlock<kChromaDC>(cabac, contexts, frame,
+                             [&](u32 position, s32 level) { levels[position] = static_cast<s16>(level); });
+        PlaceChromaDC(levels, scalers[plane], mb.as16Coeff + 256 + 64 * plane);
+        mb.u32ChromaCodedFlags |= 1u << plane;
+    }
+    if (mb.u8Cbp < 32) return;
+    for (u32 b = 0; b < 8; ++b) {
+        mb.u32ChromaCodedFlags |=
+            ReadBlock4x4<kChromaAC>(cabac, contexts, frame, scalers[b >> 2],
+                                    context.au8NnzCache + H264DecCachePos[16 + b], mb.as16Coeff + 256 + 16 * b)
+            << (8 + b);
+    }
+}
+
+}  // namespace
+
+void H264DecCabacResidual(H264DecSliceContext& context) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const bool intra = IsIntra(mb.s8MbType);
+    if (mb.s8MbType == kMbIntra16x16) {
+        const LevelScaler scaler = LumaScaler4x4(context, true, mb.u8QpY);
+        std::memset(mb.as16Coeff, 0, 256 * sizeof(s16));
+        ReadLumaDC(context, scaler);
+        if (mb.u8Cbp & 15) ReadLuma4x4<kLumaAC16x16>(context, scaler);
+    } else if (mb.u8Cbp & 15) {
+        if (mb.u8Transform8x8Flag)
+            ReadLuma8x8(context, LumaScaler8x8(context, intra, mb.u8QpY));
+        else
+            ReadLuma4x4<kLuma4x4>(context, LumaScaler4x4(context, intra, mb.u8QpY));
+    }
+    if (mb.u8Cbp >= 16) ReadChroma(context, intra);
+}
+
+}  // namespace orv::h264dec

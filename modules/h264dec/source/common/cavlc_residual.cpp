@@ -1,0 +1,295 @@
+// Coefficients of a macroblock in CAVLC slices.
+#include <bit>
+
+#include "common/h264/cavlc_codes.h"
+#include "h264dec/include/macroblock_layer.h"
+#include "h264dec/source/common/cavlc_syntax.h"
+#include "h264dec/source/common/macroblock_parser.h"
+#include "h264dec/source/common/residual.h"
+
+namespace orv::h264dec {
+namespace {
+
+// One lookup gives a code's value and length; a length of 0 marks bits that start no code.
+struct CoeffToken {
+    u8 length;
+    u8 coefficients : 5;
+    u8 trailingOnes : 2;
+};
+struct ShortCode {
+    u8 length : 4;
+    u8 value : 4;
+};
+
+// Codes whose bits behind the first 1 are at most 3, by 8 x leading zeros + those bits.
+constexpr u32 kZerosIndex = 16 * 8;
+template <size_t kCount>
+constexpr void AddTokens(std::array<CoeffToken, kZerosIndex>& table, const h264::VlcCode (&codes)[4][kCount]) {
+    for (u32 ones = 0; ones < 4; ++ones) {
+        for (u32 count = 0; count < kCount; ++count) {
+            const h264::VlcCode code = codes[ones][count];
+            if (code.length == 0) continue;
+            const u32 width = static_cast<u32>(std::bit_width(code.code));  // 0 for the code of zeros alone
+            const u32 zeros = code.length - width;
+            const u32 free = width == 0 ? 3 : 4 - width;
+            const u32 first = 8 * zeros + (width == 0 ? 0 : (code.code & ((1u << (width - 1)) - 1)) << free);
+            for (u32 i = 0; i < 1u << free; ++i)
+                table[first + i] = {code.length, static_cast<u8>(count), static_cast<u8>(ones)};
+        }
+    }
+}
+constexpr auto kCoeffTokens = [] {
+    std::array<std::array<CoeffToken, kZerosIndex>, 3> tables{};
+    for (u32 i = 0; i < 3; ++i)
+        AddTokens(tables[i], h264::kCoeffToken[i]);
+    return tables;
+}();
+constexpr auto kCoeffTokensChromaDC = [] {
+    std::array<CoeffToken, kZerosIndex> table{};
+    AddTokens(table, h264::kCoeffTokenChromaDC);
+    return table;
+}();
+constexpr auto kCoeffTokens6Bits = [] {
+    std::array<CoeffToken, 64> table{};
+    for (u32 ones = 0; ones < 4; ++ones)
+        for (u32 count = 0; count < 17; ++count)
+            if (const h264::VlcCode code = h264::kCoeffToken[3][ones][count]; code.length)
+                table[code.code] = {6, static_cast<u8>(count), static_cast<u8>(ones)};
+    return table;
+}();
+
+// Codes of up to kBits bits, by the next kBits bits.
+template <u32 kBits, size_t kRows, size_t kValues>
+constexpr auto ShortCodes(const h264::VlcCode (&codes)[kRows][kValues]) {
+    std::array<std::array<ShortCode, 1 << kBits>, kRows> tables{};
+    for (u32 row = 0; row < kRows; ++row) {
+        for (u32 value = 0; value < kValues; ++value) {
+            const h264::VlcCode code = codes[row][value];
+            if (code.length == 0 || code.length > kBits) continue;
+            const u32 free = kBits - code.length;
+            for (u32 i = 0; i < 1u << free; ++i)
+                tables[row][(static_cast<u32>(code.code) << free) + i] = {static_cast<u8>(code.length & 15),
+                                                                          static_cast<u8>(value & 15)};
+        }
+    }
+    return tables;
+}
+constexpr auto kTotalZeros = ShortCodes<9>(h264::kTotalZeros);
+constexpr auto kTotalZerosChromaDC = ShortCodes<3>(h264::kTotalZerosChromaDC);
+constexpr auto kRunBefore = ShortCodes<3>(h264::kRunBefore);
+
+// Class of coeff_token codes by the coefficients around the block; from 8 on come the 6-bit codes.
+constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
+
+CoeffToken ReadToken(BitReader& reader, const u8* cell) {
+    const u32 sum = cell[-1] + cell[-8];  // kNnzUnavailable marks a missing one
+    const u32 around = sum < kNnzUnavailable ? (sum + 1) >> 1 : sum & (kNnzUnavailable - 1u);
+    const u32 next = reader.Peek(32);
+    if (around >= 8) return kCoeffTokens6Bits[next >> 26];
+    const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 16));
+    return kCoeffTokens[kTokenClass[around]][8 * zeros + (next << zeros >> 28 & 7)];
+}
+
+CoeffToken ReadTokenChromaDC(BitReader& reader) {
+    const u32 next = reader.Peek(32);
+    const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 24));
+    return kCoeffTokensChromaDC[8 * zeros + (next << zeros >> 28 & 7)];
+}
+
+// Levels from the highest frequency down. Fails at an escape that no 8-bit stream needs.
+bool ReadLevels(BitReader& reader, CoeffToken token, s32* levels) {
+    const u32 ones = token.trailingOnes;
+    const u32 signs = reader.Peek(3);
+    for (u32 i = 0; i < ones; ++i)
+        levels[i] = 1 - static_cast<s32>(signs >> (2 - i) << 1 & 2);
+    reader.Skip(ones);
+    u32 suffixLength = token.coefficients > 10 && ones < 3;
+    for (u32 i = ones; i < token.coefficients; ++i) {
+        const u32 next = reader.Peek(32);
+        const u32 prefix = static_cast<u32>(std::countl_zero(next));
+        if (prefix > 17) return false;
+        const u32 suffixSize = prefix >= 15 ? prefix - 3 : prefix == 14 && suffixLength == 0 ? 4 : suffixLength;
+        u32 code = std::min(prefix, 15u) << suffixLength;
+        if (suffixSize) code += next << (prefix + 1) >> (32 - suffixSize);
+        reader.Skip(prefix + 1 + suffixSize);
+        if (prefix >= 15 && suffixLength == 0) code += 15;
+        if (prefix >= 16) code += (1u << (prefix - 3)) - 4096;
+        if (i == ones && ones < 3) code += 2;
+        const s32 magnitude = static_cast<s32>(code >> 1) + 1;
+        levels[i] = code & 1 ? -magnitude : magnitude;
+        suffixLength += suffixLength == 0;
+        suffixLength += magnitude > 3 << (suffixLength - 1) && suffixLength < 6;
+    }
+    return true;
+}
+
+// Reads what follows the token of a block of at most kMax coefficients and hands each to store(scan position, level).
+template <u32 kMax, class Store>
+[[gnu::always_inline]] inline bool ReadBlock(BitReader& reader, CoeffToken token, Store store) {
+    s32 levels[16];
+    if (!ReadLevels(reader, token, levels)) return false;
+    const u32 count = token.coefficients;
+    u32 zeros = 0;
+    if (count < kMax) {
+        const ShortCode code =
+            kMax == 4 ? kTotalZerosChromaDC[count - 1][reader.Peek(3)] : kTotalZeros[count - 1][reader.Peek(9)];
+        reader.Skip(code.length);
+        zeros = code.value;
+        if (code.length == 0 || count + zeros > kMax) return false;
+    }
+    u32 position = count + zeros - 1;
+    for (u32 i = 0; i < count; ++i, --position) {
+        store(position, levels[i]);
+        if (zeros == 0 || i + 1 == count) continue;
+        const u32 next = reader.Peek(11);
+        u32 run, length;
+        if (zeros > 6 && next < 256) {
+            run = static_cast<u32>(std::countl_zero(next)) - 17;  // 7 more for each zero behind the third
+            length = run - 3;
+        } else {
+            const ShortCode code = kRunBefore[std::min(zeros, 7u) - 1][next >> 8];
+            run = code.value;
+            length = code.length;
+        }
+        if (run > zeros) return false;
+        reader.Skip(length);
+        position -= run;
+        zeros -= run;
+    }
+    return true;
+}
+
+// A 4x4 block with its own count of coefficients; a first position of 1 leaves the DC out.
+template <u32 kMax>
+[[gnu::always_inline]] inline bool ReadBlock4x4(BitReader& reader, bool frame, const LevelScaler& scaler, u8* cell,
+                                                s16* coeff) {
+    const CoeffToken token = ReadToken(reader, cell);
+    if (token.length == 0) return false;
+    reader.Skip(token.length);
+    *cell = token.coefficients;
+    if (token.coefficients == 0) return true;
+    const u8* const scan = H264DecScan4x4[frame].data() + (16 - kMax);
+    return ReadBlock<kMax>(reader, token, [&](u32 position, s32 level) {
+        coeff[scan[position]] = scaler.Scale<4>(level, scan[position]);
+    });
+}
+
+template <u32 kMax>
+bool ReadLuma4x4(H264DecSliceContext& context, BitReader& reader, const LevelScaler& scaler) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const bool frame = context.tPic.u8PicStructure == kFrame;
+    for (u32 b = 0; b < 16; ++b) {
+        if (!(mb.u8Cbp >> (b >> 2) & 1)) {
+            b |= 3;
+            continue;
+        }
+        if (kMax == 16 && (b & 3) == 0) std::memset(mb.as16Coeff + 16 * b, 0, 64 * sizeof(s16));
+        u8* const cell = context.au8NnzCache + H264DecCachePos[b];
+        if (!ReadBlock4x4<kMax>(reader, frame, scaler, cell, mb.as16Coeff + 16 * b)) return false;
+        mb.u16LumaCodedFlags |= static_cast<u16>((*cell != 0) << b);
+    }
+    return true;
+}
+
+// Each 8x8 block comes as four interleaved blocks of 16 coefficients.
+bool ReadLuma8x8(H264DecSliceContext& context, BitReader& reader, const LevelScaler& scaler) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const u8* const scan = H264DecScan8x8[context.tPic.u8PicStructure == kFrame].data();
+    for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
+        if (!(mb.u8Cbp >> quadrant & 1)) continue;
+        s16* const coeff = mb.as16Coeff + 64 * quadrant;
+        std::memset(coeff, 0, 64 * sizeof(s16));
+        u32 coefficients = 0;
+        for (u32 part = 0; part < 4; ++part) {
+            u8* const cell = context.au8NnzCache + H264DecCachePos[4 * quadrant + part];
+            const CoeffToken token = ReadToken(reader, cell);
+            if (token.length == 0) return false;
+            reader.Skip(token.length);
+            *cell = token.coefficients;
+            coefficients += token.coefficients;
+            if (token.coefficients == 0) continue;
+            const bool good = ReadBlock<16>(reader, token, [&](u32 position, s32 level) {
+                const u32 index = scan[4 * position + part];
+                coeff[index] = scaler.Scale<6>(level, index);
+            });
+            if (!good) return false;
+        }
+        // Deblocking takes the pattern for the presence of coefficients.
+        if (coefficients)
+            mb.u16LumaCodedFlags |= static_cast<u16>(15 << 4 * quadrant);
+        else
+            mb.u8Cbp &= static_cast<u8>(~(1 << quadrant));
+    }
+    return true;
+}
+
+bool ReadLumaDC(H264DecSliceContext& context, BitReader& reader, const LevelScaler& scaler) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const CoeffToken token = ReadToken(reader, context.au8NnzCache + H264DecCachePos[0]);
+    if (token.length == 0) return false;
+    reader.Skip(token.length);
+    if (token.coefficients == 0) return true;
+    const u8* const scan = context.tPic.u8PicStructure == kFrame ? h264::kZigzag4x4 : h264::kFieldScan4x4;
+    s16 levels[16] = {};
+    const auto store = [&](u32 position, s32 level) { levels[scan[position]] = static_cast<s16>(level); };
+    if (!ReadBlock<16>(reader, token, store)) return false;
+    mb.u16LumaCodedFlags = static_cast<u16>(PlaceLumaDC(levels, scaler, mb.as16Coeff));
+    return true;
+}
+
+u32 ReadChroma(H264DecSliceContext& context, BitReader& reader, bool intra) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const LevelScaler scalers[2] = {ChromaScaler(context, intra, 0, mb.u8QpCb),
+                                    ChromaScaler(context, intra, 1, mb.u8QpCr)};
+    std::memset(mb.as16Coeff + 256, 0, 128 * sizeof(s16));
+    for (u32 plane = 0; plane < 2; ++plane) {
+        const CoeffToken token = ReadTokenChromaDC(reader);
+        reader.Skip(token.length);
+        if (token.coefficients == 0) continue;
+        s16 levels[4] = {};
+        const auto store = [&](u32 position, s32 level) { levels[position] = static_cast<s16>(level); };
+        if (!ReadBlock<4>(reader, token, store)) return kErrors["ERR_VID_H264DEC_RESIDUAL_COEFF_PREFIX"];
+        PlaceChromaDC(levels, scalers[plane], mb.as16Coeff + 256 + 64 * plane);
+        mb.u32ChromaCodedFlags |= 1u << plane;
+    }
+    if (mb.u8Cbp < 32) return 0;
+    const bool frame = context.tPic.u8PicStructure == kFrame;
+    for (u32 b = 0; b < 8; ++b) {
+        u8* const cell = context.au8NnzCache + H264DecCachePos[16 + b];
+        if (!ReadBlock4x4<15>(reader, frame, scalers[b >> 2], cell, mb.as16Coeff + 256 + 16 * b))
+            return kErrors["ERR_VID_H264DEC_INTER_CHROMA_AC"];
+        mb.u32ChromaCodedFlags |= static_cast<u32>(*cell != 0) << (8 + b);
+    }
+    return 0;
+}
+
+}  // namespace
+
+u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& contextReader) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    BitReader reader = contextReader;
+    const bool intra = IsIntra(mb.s8MbType);
+    u32 error = 0;
+    if (mb.s8MbType == kMbIntra16x16) {
+        const LevelScaler scaler = LumaScaler4x4(context, true, mb.u8QpY);
+        std::memset(mb.as16Coeff, 0, 256 * sizeof(s16));
+        if (!ReadLumaDC(context, reader, scaler))
+            error = kErrors["ERR_VID_H264DEC_INTRA_LUMA_DC"];
+        else if (mb.u8Cbp & 15 && !ReadLuma4x4<15>(context, reader, scaler))
+            error = kErrors["ERR_VID_H264DEC_INTER_ELSE_LUMA"];
+    } else if (mb.u8Cbp & 15) {
+        const bool good = mb.u8Transform8x8Flag
+                              ? ReadLuma8x8(context, reader, LumaScaler8x8(context, intra, mb.u8QpY))
+                              : ReadLuma4x4<16>(context, reader, LumaScaler4x4(context, intra, mb.u8QpY));
+        if (!good) error = kErrors["ERR_VID_H264DEC_INTER_ELSE_LUMA"];
+    }
+    if (!error && mb.u8Cbp >= 16) error = ReadChroma(context, reader, intra);
+    contextReader = reader;
+    return error;
+}
+
+u32 H264DecCavlcDecodeMB_c(H264DecSliceContext& context) {
+    return MacroblockParser<CavlcSyntax>(context).Parse();
+}
+
+}  // namespace orv::h264dec

@@ -1,0 +1,68 @@
+// Reads the syntax elements of the macroblock layer in CAVLC slices.
+#pragma once
+
+#include "common/h264/macroblock_tables.h"
+#include "h264dec/include/errors.h"
+#include "h264dec/source/common/motion_prediction.h"
+
+namespace orv::h264dec {
+
+// The residual of the current macroblock, whose type, pattern and quantisers are known. Returns 0 or an error code.
+u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& reader);
+
+class CavlcSyntax {
+ public:
+    static constexpr bool kCabac = false;
+
+    explicit CavlcSyntax(H264DecSliceContext& context) : context_(context), reader_(context.tReader) {}
+
+    // A run of skipped macroblocks is followed by a coded one that reads no run, unless the slice ends there.
+    bool Skipped() {
+        s32& run = context_.l32MbSkipRun;
+        if (run < 0) run = static_cast<s32>(std::min(reader_.Ue(), static_cast<u32>(context_.tPic.l32MbCount)));
+        return run-- > 0;
+    }
+    u32 MbType() { return reader_.Ue(); }
+    u32 SubMbType() { return reader_.Ue(); }
+    bool Transform8x8Flag() { return reader_.Flag() != 0; }
+    s32 IntraMode() { return reader_.Flag() ? -1 : static_cast<s32>(reader_.Bits(3)); }
+    u32 IntraChromaPredMode() { return reader_.Ue(); }
+    s32 CodedBlockPattern(bool intra) {
+        const u32 code = reader_.Ue();
+        if (code > 47) return -1;
+        return intra ? h264::kIntraCodedBlockPattern[code] : h264::kInterCodedBlockPattern[code];
+    }
+    s32 QpDelta() { return reader_.Se(); }
+    u32 Residual() { return H264DecCavlcResidual(context_, reader_); }
+
+    u32 RefIdx(s32 list, u32) {
+        return reader_.Te((list == 0 ? context_.tSlice.u8NumRefIdxL0Active : context_.tSlice.u8NumRefIdxL1Active) - 1u);
+    }
+    H264DecMv Mvd(s32, u32, s32, s32) {
+        const s32 x = reader_.Se(), y = reader_.Se();
+        return {static_cast<s16>(x), static_cast<s16>(y)};
+    }
+    void BeginMotion() {}
+    void SetRef(s32, u32, bool) {}
+    void EndMotion() {}
+
+    const u8* PcmSamples() {
+        constexpr s64 kPcmBytes = 384;
+        reader_.ByteAlign();
+        if (reader_.BytesLeft() < kPcmBytes) return nullptr;
+        const u8* const samples = reader_.BytePointer();
+        reader_.SkipBytes(kPcmBytes);
+        return samples;
+    }
+
+    u32 Finish(u32 error) {
+        context_.tReader = reader_;
+        return !error && reader_.Overrun() ? kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"] : error;
+    }
+
+ private:
+    H264DecSliceContext& context_;
+    BitReader reader_;
+};
+
+}  // namespace orv::h264dec

@@ -1,0 +1,195 @@
+// Direct prediction of B macroblocks: from the neighbours (spatial) or from the co-located picture (temporal).
+#include <cstdio>
+#include <cstdlib>
+
+#include "h264dec/include/errors.h"
+#include "h264dec/source/common/motion_prediction.h"
+
+namespace orv::h264dec {
+namespace {
+
+struct BlockMotion {
+    H264DecMv mv[2];
+    s8 ref[2];
+
+    bool operator==(const BlockMotion&) const = default;
+};
+
+void Store(H264DecMbMotion& motion, s32 firstBlock, s32 blocks, const BlockMotion& block) {
+    for (s32 b = firstBlock; b < firstBlock + blocks; ++b) {
+        motion.atMvL0[b] = block.mv[0];
+        motion.atMvL1[b] = block.mv[1];
+        motion.as8RefIdxL0[b] = block.ref[0];
+        motion.as8RefIdxL1[b] = block.ref[1];
+    }
+}
+
+// What the co-located picture, list-1 entry 0, has at the current macroblock.
+class Colocated {
+ public:
+    explicit Colocated(const H264DecSliceContext& context) {
+        const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
+        const ptrdiff_t pitch = entry.u16MotionPitch;
+        const s32 x = context.u16MbX, y = context.u16MbY;
+        const H264DecMbMotion* const motion = entry.ptMotion + x;
+        const bool frame = context.tPic.u8PicStructure == kFrame;
+        ownBlocks_ = !context.tSlice.u8Direct8x8InferenceFlag;
+        if (frame && entry.u8FieldCoded) {
+            // Two rows of frame macroblocks lie in one row of the field that is nearer in time.
+            const s64 poc = context.tPic.l32CurPoc;
+            const bool top = std::abs(entry.l32TopPoc - poc) < std::abs(entry.l32BottomPoc - poc);
+            record_[0] = record_[1] = motion + ((y & ~1) + !top) * pitch;
+            corner_ = y & 1 ? kLowerHalf : kUpperHalf;
+            relation = kFieldToFrame;
+        } else if (!frame && !entry.u8FieldCoded) {
+            // A row of field macroblocks covers two rows of the frame, whose records lie half a pitch apart.
+            record_[0] = motion + y * pitch - (entry.u8RefStruct == kBottomField ? pitch / 2 : 0);
+            record_[1] = record_[0] + pitch / 2;
+            corner_ = kTwoRecords;
+            relation = kFrameToField;
+        } else {
+            record_[0] = record_[1] = motion + y * pitch;
+            corner_ = kCorners;
+        }
+    }
+
+    // A block's co-located one: its own, or its quadrant's corner with direct_8x8_inference_flag.
+    BlockMotion At(s32 block, u64& picture) const {
+        const H264DecMbMotion& record = *record_[block >> 3];
+        const s32 b = ownBlocks_ ? block : corner_[block >> 2];
+        const s32 list = record.as8RefIdxL0[b] >= 0 ? 0 : 1;
+        picture = list == 0 ? record.au64RefPicL0[b] : record.au64RefPicL1[b];
+        return {{list == 0 ? record.atMvL0[b] : record.atMvL1[b]},
+                {list == 0 ? record.as8RefIdxL0[b] : record.as8RefIdxL1[b]}};
+    }
+
+    enum Relation { kSame, kFieldToFrame, kFrameToField } relation = kSame;
+
+ private:
+    static constexpr u8 kCorners[4] = {0, 5, 10, 15};
+    static constexpr u8 kUpperHalf[4] = {0, 5, 2, 7};
+    static constexpr u8 kLowerHalf[4] = {8, 13, 10, 15};
+    static constexpr u8 kTwoRecords[4] = {0, 5, 8, 13};
+
+    const H264DecMbMotion* record_[2];  // of the upper and of the lower quadrants
+    const u8* corner_;
+    bool ownBlocks_;
+};
+
+// The smaller index, unless one of them is negative.
+s32 MinPositive(s32 a, s32 b) {
+    return static_cast<s32>(std::min(static_cast<u32>(a), static_cast<u32>(b)));
+}
+
+bool AlmostStill(H264DecMv mv) {
+    return static_cast<u32>(mv.x + 1) <= 2 && static_cast<u32>(mv.y + 1) <= 2;
+}
+
+u32 SpatialDirect(H264DecSliceContext& context, u8& split) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    H264DecMbMotion& motion = *mb.ptMotion;
+    BlockMotion block{};
+    bool moving = false;  // a list whose vector a still co-located block turns into zero
+    for (s32 list = 0; list < 2; ++list) {
+        const MbNeighbourMotion n(context, list);
+        const s32 ref = MinPositive(MinPositive(n.a.ref, n.b.ref), n.c.ref);
+        block.ref[list] = static_cast<s8>(std::max(ref, -1));
+        if (ref >= 0) block.mv[list] = MedianPrediction(n.a, n.b, n.c, ref);
+        moving |= ref == 0 && block.mv[list] != H264DecMv{0, 0};
+    }
+    const bool none = block.ref[0] < 0 && block.ref[1] < 0;
+    if (none) block.ref[0] = block.ref[1] = 0;
+    mb.s8MbType = static_cast<s8>(block.ref[1] < 0 ? kMb16x16L0 : block.ref[0] < 0 ? kMb16x16L1 : kMb16x16Bi);
+    Store(motion, 0, 16, block);
+    if (!moving) return 0;
+
+    const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
+    if (!entry.pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
+    if (entry.u8LongTerm) return 0;
+    const Colocated colocated(context);
+    BlockMotion still = block;
+    for (s32 list = 0; list < 2; ++list)
+        if (block.ref[list] == 0) still.mv[list] = {0, 0};
+    const s32 step = context.tSlice.u8Direct8x8InferenceFlag ? 4 : 1;
+    u32 stillBlocks = 0;
+    for (s32 b = 0; b < 16; b += step) {
+        u64 picture;
+        const BlockMotion other = colocated.At(b, picture);
+        if (other.ref[0] != 0 || !AlmostStill(other.mv[0])) continue;
+        Store(motion, b, step, still);
+        stillBlocks |= (step == 4 ? 15u : 1u) << b;
+    }
+    if (stillBlocks == 0 || stillBlocks == 0xFFFF) return 0;
+    mb.s8MbType = kMbDirect;
+    for (s32 quadrant = 0; quadrant < 4; ++quadrant) {
+        const u32 blocks = stillBlocks >> 4 * quadrant & 15;
+        if (blocks != 0 && blocks != 15) split |= static_cast<u8>(1 << quadrant);
+    }
+    return 0;
+}
+
+// The list-0 index of the picture that a co-located block refers to: the frame that holds its field, or the field of
+// its frame that has the current parity. -1 when the list lacks it.
+s32 FindReference(const H264DecSliceContext& context, u64 picture, Colocated::Relation relation) {
+    for (s32 i = 0; i < context.tRefList0.l32RefCount; ++i) {
+        const H264DecRefPicEntry& entry = context.tRefList0.atEntry[i];
+        const u64 own = reinterpret_cast<uintptr_t>(entry.pu8RefY);
+        if (relation == Colocated::kFrameToField) {
+            const s32 offset = entry.u8RefStruct == kBottomField ? entry.l32RefYStride / 2 : 0;
+            if (entry.u8RefStruct == context.tPic.u8PicStructure && own - static_cast<u64>(offset) == picture) return i;
+        } else {
+            if (own == picture) return i;
+            if (relation == Colocated::kFieldToFrame && own + static_cast<u64>(entry.l32RefYStride) == picture)
+                return i;
+        }
+    }
+    return -1;
+}
+
+u32 TemporalDirect(H264DecSliceContext& context, u8& split) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    if (!context.tRefList1.atEntry[0].pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
+    const Colocated colocated(context);
+    const s32 step = context.tSlice.u8Direct8x8InferenceFlag ? 4 : 1;
+    BlockMotion blocks[16];
+    for (s32 b = 0; b < 16; b += step) {
+        BlockMotion& block = blocks[b] = {};
+        u64 picture;
+        const BlockMotion other = colocated.At(b, picture);
+        if (other.ref[0] >= 0) {
+            const s32 ref = FindReference(context, picture, colocated.relation);
+            if (ref < 0) {
+                if (!context.u8DirectRefMissing)
+                    std::printf("temporal direct error: colocated block has ref that is unavailable!\n");
+                context.u8DirectRefMissing = 1;
+            } else {
+                H264DecMv mv = other.mv[0];
+                if (colocated.relation == Colocated::kFieldToFrame) mv.y = static_cast<s16>(mv.y * 2);
+                if (colocated.relation == Colocated::kFrameToField) mv.y = static_cast<s16>(mv.y / 2);
+                block.ref[0] = static_cast<s8>(ref);
+                block.mv[0] = mv;
+                const s32 scale = context.al32DistScaleFactor[ref];
+                if (scale != kSamePoc && !context.tRefList0.atEntry[ref].u8LongTerm) {
+                    block.mv[0] = {static_cast<s16>((scale * mv.x + 128) >> 8),
+                                   static_cast<s16>((scale * mv.y + 128) >> 8)};
+                    block.mv[1] = {static_cast<s16>(block.mv[0].x - mv.x), static_cast<s16>(block.mv[0].y - mv.y)};
+                }
+            }
+        }
+        Store(*mb.ptMotion, b, step, block);
+    }
+    mb.s8MbType = kMbDirect;
+    if (step == 1) {
+        for (s32 b = 0; b < 16; ++b)
+            if (!(blocks[b] == blocks[b & ~3])) split |= static_cast<u8>(1 << (b >> 2));
+    }
+    return 0;
+}
+
+}  // namespace
+
+u32 H264DecDirectMotion(H264DecSliceContext& context, u8& split) {
+    return context.tSlice.u8DirectSpatialMvPredFlag ? SpatialDirect(context, split) : TemporalDirect(context, split);
+}
+
+}  // namespace orv::h264dec

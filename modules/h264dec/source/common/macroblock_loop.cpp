@@ -1,0 +1,167 @@
+// The macroblock loop of a slice: neighbour records, parsing in batches, reconstruction.
+#include <algorithm>
+
+#include "h264dec/include/errors.h"
+#include "h264dec/include/kernels.h"
+#include "h264dec/include/macroblock_layer.h"
+#include "h264dec/source/common/cabac_reader.h"
+#include "h264dec/source/common/motion_prediction.h"
+
+namespace orv::h264dec {
+namespace {
+
+constexpr u16 kNoSlice = 0xFFFF;
+
+// Points the neighbour records at those around the next macroblock and takes its record of the batch.
+void PrepareMacroblock(H264DecSliceContext& context) {
+    const s32 width = context.tPic.u16PicWidthInMbs;
+    const s32 records = width + 2;
+    const s32 index = context.l32CurMbAddr % records;
+    const auto record = [&](s32 ahead) { return context.ptMbNbRing + (index + ahead) % records; };
+    context.ptCurMbNb = record(0);
+    context.ptTopLeftMbNb = record(1);
+    context.ptTopMbNb = record(2);
+    context.ptTopRightMbNb = record(3);
+
+    const s32 x = context.u16MbX;
+    const u16 slice = static_cast<u16>(context.l32SliceNum % kNoSlice);
+    context.ptCurMbNb->u16SliceNum = slice;
+    const bool top = context.u16MbY > 0;
+    u32 avail = 0;
+    if (x > 0 && context.ptLeftMbNb->u16SliceNum == slice) avail |= kLeft;
+    if (top && context.ptTopMbNb->u16SliceNum == slice) avail |= kTop;
+    if (top && x > 0 && context.ptTopLeftMbNb->u16SliceNum == slice) avail |= kTopLeft;
+    if (top && x + 1 < width && context.ptTopRightMbNb->u16SliceNum == slice) avail |= kTopRight;
+    context.u8MbAvail = static_cast<u8>(avail);
+
+    H264DecMBInfo& mb = context.atMBInfoBatch[context.l32MBInfoBatchIdx];
+    mb.u16MbX = context.u16MbX;
+    mb.u16MbY = context.u16MbY;
+    mb.ptMotion = context.tPic.ptMotion + static_cast<ptrdiff_t>(mb.u16MbY) * context.tPic.l32MotionPitch + mb.u16MbX;
+    context.ptMBInfo = &mb;
+}
+
+// Motion compensation reads at most this many lines below the block that a vector points at.
+constexpr s32 kFilterLines = 4;
+
+u32 ReconstructBatch(H264DecSliceContext& context) {
+    const s32 count = context.l32MBInfoBatchIdx;
+    context.l32MBInfoBatchIdx = 0;
+    if (count == 0) return 0;
+    const u8 slice = context.tSlice.u8SliceType;
+    const H264DecRowSync* const sync = context.ptSync;
+    if (sync && slice != kSliceI) {
+        const s32 lastLine = 16 * context.atMBInfoBatch[count - 1].u16MbY + 15;
+        sync->WaitRefLine(sync->user, context, lastLine + (context.l32MaxMvY >> 2) + kFilterLines);
+    }
+    const u16 x = context.u16MbX, y = context.u16MbY;
+    u32 error = 0;
+    for (s32 i = 0; i < count && !error; ++i) {
+        H264DecMBInfo& mb = context.atMBInfoBatch[i];
+        context.ptMBInfo = &mb;
+        context.u16MbX = mb.u16MbX;
+        context.u16MbY = mb.u16MbY;
+        error = H264DecReconMB(context, i + 1 < count ? context.atMBInfoBatch[i + 1].s8MbType : s8{kMbIntra16x16});
+        const s32 width = context.tPic.u16PicWidthInMbs;
+        if (context.tPic.ptMbInfoOut) {
+            const bool inter = !IsIntra(mb.s8MbType);
+            const H264DecReconState& recon = context.tRecon;
+            context.tPic.ptMbInfoOut[mb.u16MbY * width + mb.u16MbX] = {slice, inter ? recon.u8InfoL0Only : u8{0},
+                                                                       inter ? recon.s16InfoMvX : s16{0},
+                                                                       inter ? recon.s16InfoMvY : s16{0}};
+        }
+        if (sync && mb.u16MbX + 1 == width) sync->PublishRow(sync->user, context, mb.u16MbY);
+    }
+    context.u16MbX = x;
+    context.u16MbY = y;
+    return error;
+}
+
+void Advance(H264DecSliceContext& context) {
+    ++context.l32CurMbAddr;
+    ++context.l32DecodedMbCount;
+    if (++context.u16MbX == context.tPic.u16PicWidthInMbs) {
+        context.u16MbX = 0;
+        ++context.u16MbY;
+    }
+    std::swap(context.ptLeftMbNb, context.ptNextLeftMbNb);
+}
+
+// Whether the slice goes on behind the macroblock just parsed.
+bool SliceEnds(H264DecSliceContext& context) {
+    if (context.tSlice.u8EntropyCodingMode) return CabacReader(context.tCabac).Terminate() != 0;
+    return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
+}
+
+void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
+    const H264DecSliceParams& slice = context.tSlice;
+    const s32 width = context.tPic.u16PicWidthInMbs;
+    context.l32CurMbAddr = slice.l32FirstMbInSlice;
+    context.u16MbX = static_cast<u16>(slice.l32FirstMbInSlice % width);
+    context.u16MbY = static_cast<u16>(slice.l32FirstMbInSlice / width);
+    context.l32MaxMvY = 0;
+    context.l32MbSkipRun = -1;
+    context.u8CurQp = slice.u8SliceQp;
+    context.u8LastQpDelta = 0;
+    context.tReader = reader;
+    if (slice.u8EntropyCodingMode) {
+        context.tReader.ByteAlign();
+        const u8* const data = context.tReader.BytePointer();
+        H264DecCabacCtxInit(context.tCabac, slice.u8SliceType, slice.u8SliceQp, slice.u8CabacInitIdc);
+        H264DecCabacDecodeInit(context.tCabac, data, data + context.tReader.BytesLeft());
+    }
+}
+
+}  // namespace
+
+void H264DecCabacMBAdvance_c(H264DecSliceContext& context) {
+    Advance(context);
+}
+
+void H264DecCavlcMBAdvance_c(H264DecSliceContext& context) {
+    Advance(context);
+}
+
+void H264DecStartPicture(H264DecSliceContext& context) {
+    for (s32 i = 0; i < context.tPic.u16PicWidthInMbs + 2; ++i)
+        context.ptMbNbRing[i].u16SliceNum = kNoSlice;
+    context.ptLeftMbNb = &context.atLeftMbNb[0];
+    context.ptNextLeftMbNb = &context.atLeftMbNb[1];
+    context.ptLeftMbNb->u16SliceNum = kNoSlice;
+    context.l32CurMbAddr = 0;
+    context.l32DecodedMbCount = 0;
+    context.l32SliceNum = 0;
+    context.l32MBInfoBatchIdx = 0;
+    context.u8DirectRefMissing = 0;
+}
+
+u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader) {
+    StartSlice(context, reader);
+    const bool cabac = context.tSlice.u8EntropyCodingMode;
+    const bool slicesB = context.tSlice.u8SliceType == kSliceB;
+    DecodeMbKernel* const decode = cabac ? H264DecDspTable.H264DecCabacDecodeMB : H264DecDspTable.H264DecCavlcDecodeMB;
+    MbAdvanceKernel* const advance =
+        cabac ? H264DecDspTable.H264DecCabacMBAdvance : H264DecDspTable.H264DecCavlcMBAdvance;
+    MbKernel* const strength = slicesB ? H264DecDspTable.H264DecGetStrengthB : H264DecDspTable.H264DecGetStrengthP;
+
+    u32 error = 0;
+    for (bool ends = false; !ends && !error && context.l32CurMbAddr < context.tPic.l32MbCount;) {
+        // Direct prediction reads the motion of the co-located row.
+        if (slicesB && context.ptSync &&
+            (context.u16MbX == 0 || context.l32CurMbAddr == context.tSlice.l32FirstMbInSlice))
+            context.ptSync->WaitRefLine(context.ptSync->user, context, 16 * context.u16MbY + 15);
+        PrepareMacroblock(context);
+        error = decode(context);
+        if (error) break;
+        ends = SliceEnds(context);
+        strength(context);
+        ++context.l32MBInfoBatchIdx;
+        if (context.l32MBInfoBatchIdx == kMbBatch) error = ReconstructBatch(context);
+        advance(context);
+    }
+    const u32 batchError = ReconstructBatch(context);
+    ++context.l32SliceNum;
+    return error ? error : batchError;
+}
+
+}  // namespace orv::h264dec

@@ -1,0 +1,28 @@
+#include "h264dec/source/common/motion_prediction.h"
+
+namespace orv::h264dec {
+
+void H264DecFillMotionCache(const H264DecSliceContext& context, H264DecMotionCache& cache, s32 list) {
+    const auto fill = [&](s32 cell, MbNeighbour which, const H264DecMbNbInfo& record, s32 block) {
+        const NeighbourMotion motion = LoadNeighbour(context, which, record, list, block);
+        cache.as8RefIdx[cell] = static_cast<s8>(motion.ref);
+        cache.atMv[cell] = motion.mv;
+    };
+    fill(3, kTopLeft, *context.ptTopLeftMbNb, 3);
+    fill(8, kTopRight, *context.ptTopRightMbNb, 0);
+    for (s32 i = 0; i < 4; ++i) {
+        fill(4 + i, kTop, *context.ptTopMbNb, i);
+        fill(11 + 8 * i, kLeft, *context.ptLeftMbNb, i);
+    }
+}
+
+H264DecMv H264DecPSkipMotion(const H264DecSliceContext& context) {
+    const MbNeighbourMotion n(context, 0);
+    const auto still = [](const NeighbourMotion& neighbour) {
+        return neighbour.ref == H264DEC_REF_UNAVAILABLE || (neighbour.ref == 0 && neighbour.mv == H264DecMv{0, 0});
+    };
+    if (still(n.a) || still(n.b)) return {0, 0};
+    return MedianPrediction(n.a, n.b, n.c, 0);
+}
+
+}  // namespace orv::h264dec

@@ -1,0 +1,98 @@
+// Motion vector prediction from the blocks around a partition.
+#pragma once
+
+#include <algorithm>
+
+#include "h264dec/include/slice_context.h"
+
+namespace orv::h264dec {
+
+// Reference indices and vectors of one list around the current macroblock, in the layout of H264DecCachePos. Cell 3
+// holds the block above left, cell 8 the one above right of the macroblock. Cell 24 stands for blocks to the right that
+// are decoded later: whoever predicts 16x8 or 8x8 partitions sets it to H264DEC_REF_UNAVAILABLE.
+struct H264DecMotionCache {
+    s8 as8RefIdx[40];
+    H264DecMv atMv[40];
+};
+
+struct NeighbourMotion {
+    s32 ref;
+    H264DecMv mv;
+};
+
+enum MbNeighbour : u8 { kLeft = 1, kTop = 2, kTopRight = 4, kTopLeft = 8 };  // bits of u8MbAvail
+
+// One edge block of a neighbouring macroblock.
+inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, MbNeighbour which,
+                                     const H264DecMbNbInfo& record, s32 list, s32 block) {
+    if (!(context.u8MbAvail & which)) return {H264DEC_REF_UNAVAILABLE, {0, 0}};
+    if (IsIntra(record.s8MbType)) return {H264DEC_REF_NOT_USED, {0, 0}};
+    return {record.as8EdgeRefIdx[list][block], record.atEdgeMv[list][block]};
+}
+
+// The neighbours of a 16x16 partition; the block above left stands in for a missing one above right.
+struct MbNeighbourMotion {
+    NeighbourMotion a, b, c;
+
+    MbNeighbourMotion(const H264DecSliceContext& context, s32 list)
+        : a(LoadNeighbour(context, kLeft, *context.ptLeftMbNb, list, 0)),
+          b(LoadNeighbour(context, kTop, *context.ptTopMbNb, list, 0)),
+          c(context.u8MbAvail & kTopRight ? LoadNeighbour(context, kTopRight, *context.ptTopRightMbNb, list, 0)
+                                          : LoadNeighbour(context, kTopLeft, *context.ptTopLeftMbNb, list, 3)) {}
+};
+
+inline s16 Median(s16 a, s16 b, s16 c) {
+    return std::max(std::min(a, b), std::min(std::max(a, b), c));
+}
+
+// The vector of the only neighbour that uses the same reference, otherwise the median.
+inline H264DecMv MedianPrediction(const NeighbourMotion& a, const NeighbourMotion& b, const NeighbourMotion& c,
+                                  s32 ref) {
+    const bool sameA = a.ref == ref, sameB = b.ref == ref, sameC = c.ref == ref;
+    if (sameA + sameB + sameC == 1) return sameA ? a.mv : sameB ? b.mv : c.mv;
+    if (b.ref == H264DEC_REF_UNAVAILABLE && c.ref == H264DEC_REF_UNAVAILABLE && a.ref != H264DEC_REF_UNAVAILABLE)
+        return a.mv;
+    return {Median(a.mv.x, b.mv.x, c.mv.x), Median(a.mv.y, b.mv.y, c.mv.y)};
+}
+
+// Predictor of a 16x16 partition.
+inline H264DecMv H264DecNeighbourMvPred(const H264DecSliceContext& context, s32 ref, s32 list) {
+    const MbNeighbourMotion n(context, list);
+    return MedianPrediction(n.a, n.b, n.c, ref);
+}
+
+// Fills the cells of a cache that belong to neighbouring macroblocks.
+void H264DecFillMotionCache(const H264DecSliceContext& context, H264DecMotionCache& cache, s32 list);
+
+enum class PartShape { k16x8, k8x16, kOther };
+
+// Predictor of the partition that starts at a 4x4 block and is `width` blocks wide. Its own reference index stands in
+// the cache already.
+inline H264DecMv H264DecPredictMv(const H264DecMotionCache& cache, s32 block, s32 width, PartShape shape) {
+    const auto at = [&](s32 cell) { return NeighbourMotion{cache.as8RefIdx[cell], cache.atMv[cell]}; };
+    const s32 cell = H264DecCachePos[block];
+    const s32 ref = cache.as8RefIdx[cell];
+    const NeighbourMotion a = at(cell - 1), b = at(cell - 8);
+    // The block above right may belong to a partition that is decoded later.
+    const bool later = (block & 3) == 3 || (width == 2 && (block & 3) == 2);
+    NeighbourMotion c = at(later ? cell - 9 : cell - 8 + width);
+    if (c.ref == H264DEC_REF_UNAVAILABLE) c = at(cell - 9);
+
+    if (shape == PartShape::k16x8) {
+        const NeighbourMotion& preferred = block == 0 ? b : a;
+        if (preferred.ref == ref) return preferred.mv;
+    } else if (shape == PartShape::k8x16) {
+        const NeighbourMotion& preferred = block == 0 ? a : c;
+        if (preferred.ref == ref) return preferred.mv;
+    }
+    return MedianPrediction(a, b, c, ref);
+}
+
+// Motion of a skipped P macroblock, with reference index 0.
+H264DecMv H264DecPSkipMotion(const H264DecSliceContext& context);
+
+// Motion of a direct macroblock, or of the direct quadrants of B_8x8, for all 16 blocks of the current motion record.
+// Returns 0 or an error code; `split` gets a bit for each quadrant whose 4x4 blocks move differently.
+u32 H264DecDirectMotion(H264DecSliceContext& context, u8& split);
+
+}  // namespace orv::h264dec

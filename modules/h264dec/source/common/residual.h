@@ -1,0 +1,60 @@
+// Where coefficients go and how they are scaled: what both residual decoders share.
+#pragma once
+
+#include <array>
+#include <cstring>
+
+#include "common/h264/macroblock_tables.h"
+#include "h264dec/include/slice_context.h"
+
+namespace orv::h264dec {
+
+// Storage index of each scan position, [0] in fields, [1] in frames. Blocks are stored column by column.
+template <u32 kSize>
+constexpr std::array<std::array<u8, kSize * kSize>, 2> ColumnScans(const u8* field, const u8* frame) {
+    std::array<std::array<u8, kSize * kSize>, 2> scans{};
+    for (u32 i = 0; i < kSize * kSize; ++i) {
+        scans[0][i] = static_cast<u8>(field[i] % kSize * kSize + field[i] / kSize);
+        scans[1][i] = static_cast<u8>(frame[i] % kSize * kSize + frame[i] / kSize);
+    }
+    return scans;
+}
+inline constexpr auto H264DecScan4x4 = ColumnScans<4>(h264::kFieldScan4x4, h264::kZigzag4x4);
+inline constexpr auto H264DecScan8x8 = ColumnScans<8>(h264::kFieldScan8x8, h264::kZigzag8x8);
+
+// Scales the levels of 4x4 (shift 4) or 8x8 blocks (shift 6). Sums of damaged streams may wrap.
+struct LevelScaler {
+    const u16* scale;  // by storage index
+    u32 qpDiv6;
+
+    template <u32 kShift>
+    s16 Scale(s32 level, u32 index) const {
+        const u32 product = static_cast<u32>(level) * scale[index] << qpDiv6;
+        return static_cast<s16>(static_cast<s32>(product + (1u << (kShift - 1))) >> kShift);
+    }
+};
+
+enum ScaleList : u8 { kIntraY, kInterY, kIntraCb, kIntraCr, kInterCb, kInterCr };
+
+inline LevelScaler LumaScaler4x4(const H264DecSliceContext& context, bool intra, s32 qp) {
+    return {context.tScale.au16LevelScale4x4[intra ? kIntraY : kInterY][qp % 6], static_cast<u32>(qp) / 6};
+}
+inline LevelScaler LumaScaler8x8(const H264DecSliceContext& context, bool intra, s32 qp) {
+    return {context.tScale.au16LevelScale8x8[intra ? 0 : 1][qp % 6], static_cast<u32>(qp) / 6};
+}
+// `plane` is 0 for Cb and 1 for Cr, `qp` the chroma quantiser.
+inline LevelScaler ChromaScaler(const H264DecSliceContext& context, bool intra, s32 plane, s32 qp) {
+    return {context.tScale.au16LevelScale4x4[(intra ? kIntraCb : kInterCb) + plane][qp % 6], static_cast<u32>(qp) / 6};
+}
+
+// Clears the coefficient counts of the current macroblock and fetches those around it. Those of missing neighbours are
+// `missing`.
+void FillNnzCache(H264DecSliceContext& context, u8 missing);
+constexpr u8 kNnzUnavailable = 0x80;
+
+// Transforms and scales the levels of a DC block, in raster order, and puts the results into element 0 of the
+// macroblock's blocks. Luma returns a bit for each block that got a value other than 0.
+u32 PlaceLumaDC(const s16* levels, const LevelScaler& scaler, s16* coeff);
+void PlaceChromaDC(const s16* levels, const LevelScaler& scaler, s16* coeff);
+
+}  // namespace orv::h264dec
