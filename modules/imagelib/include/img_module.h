@@ -91,4 +91,35 @@ s32 ImgMemSize(s64 documented, s64 bufferBytes = 0) {
     return static_cast<s32>(std::min<s64>(std::max(documented, need), INT32_MAX));
 }
 
+// Base of the handles that come with a buffer: all that the answer of GetMemSize leaves beside the handle.
+struct ImgBufferHandle : ImgHandle {
+    u8* pu8Buffer;
+    s64 s64MemSize;  // another size of picture is served when it needs no more
+};
+
+constexpr u32 kImgBufferAlignment = 16;
+
+// What a module's memory size must contain beside its buffer.
+template <class Handle>
+constexpr s64 kImgBufferHandleBytes = sizeof(Handle) + kImgHandleAlignment + kImgBufferAlignment;
+
+template <class Handle>
+u32 ImgTakeBufferHandle(Handle*& handle, VideoManager* manager, s64 memSize, const ImgOpenErrors& errors,
+                        u32 bufferError, const char* file = __builtin_FILE(), s32 line = __builtin_LINE()) {
+    if (const u32 error = ImgTakeHandle(handle, manager, errors, file, line)) return error;
+    handle->s64MemSize = memSize;
+    handle->pu8Buffer = static_cast<u8*>(VideoManagerSlowMalloc(manager, memSize - kImgBufferHandleBytes<Handle>,
+                                                                kImgBufferAlignment, VID_MEM_FILL_ALLOC, file, line));
+    if (handle->pu8Buffer) return 0;
+    ImgReleaseHandle(handle, 0, file, line);
+    return bufferError;
+}
+
+template <class Handle>
+u32 ImgReleaseBufferHandle(Handle* handle, u32 error, const char* file = __builtin_FILE(),
+                           s32 line = __builtin_LINE()) {
+    VideoManagerSlowFree(handle->ptManager, handle->pu8Buffer, VID_MEM_FILL_FREE, file, line);
+    return ImgReleaseHandle(handle, error, file, line);
+}
+
 }  // namespace orv

@@ -8,10 +8,9 @@
 
 namespace orv {
 
-struct ImgTemporalFilterHandle : ImgHandle {
+// The buffer holds the last output, in the picture's own layout, then the kernel's work area.
+struct ImgTemporalFilterHandle : ImgBufferHandle {
     ImgTemporalFilterParam tParam;
-    s64 s64BufferBytes;
-    u8* pu8Buffer;     // the last output, in the picture's own layout, then the kernel's work area
     s32 al32Level[3];  // estimated noise of Y, U and V
 };
 
@@ -46,7 +45,6 @@ constexpr ErrorNames kErrors(0xC6400001, kNames);
 constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_HANDLE"],
                                        kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"],
                                        kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"]};
-constexpr u32 kBufferAlignment = 16;
 
 ImgTemporalFilterKernel* g_kernel = ImgTemporalFilterPlane_c;
 
@@ -67,14 +65,12 @@ u32 CheckParam(const ImgTemporalFilterParam& param) {
     return 0;
 }
 
-// All that an instance takes for pictures of this size. The buffer is what the handle leaves of it.
+// The last output, then 37 bytes a column for the kernel's work area; the handle takes most of the rest.
 s64 MemSize(const ImgTemporalFilterParam& param) {
+    constexpr s64 kRest = 376;
+    static_assert(kImgBufferHandleBytes<ImgTemporalFilterHandle> + ImgNoiseWorkBytes(8) + 16 <= kRest + 37 * 8);
     const s64 width = AlignUp<s64>(param.l32Width, 8), height = AlignUp<s64>(param.l32Height, 8);
-    return 3 * width * height / 2 + 37 * width + 376;
-}
-
-s64 BufferBytes(const ImgTemporalFilterParam& param) {
-    return MemSize(param) - static_cast<s64>(sizeof(ImgTemporalFilterHandle)) - kImgHandleAlignment - kBufferAlignment;
+    return width * height / 2 * 3 + 37 * width + kRest;
 }
 
 s64 PictureBytes(const ImgTemporalFilterParam& param) {
@@ -83,7 +79,7 @@ s64 PictureBytes(const ImgTemporalFilterParam& param) {
 
 void FilterPicture(ImgTemporalFilterHandle& handle, u8* picture) {
     const ImgTemporalFilterParam& param = handle.tParam;
-    u8* work = handle.pu8Buffer + AlignUp<s64>(PictureBytes(param), kBufferAlignment);
+    u8* work = handle.pu8Buffer + AlignUp<s64>(PictureBytes(param), 16);
     ptrdiff_t offset = 0;
     for (s32 i = 0; i < 3; ++i) {
         const s32 part = i == 0 ? 1 : 2;
@@ -103,14 +99,10 @@ u32 ImgTemporalFilterOpen(ImgTemporalFilterHandle** handle, const ImgTemporalFil
     if (const u32 error = CheckParam(*param)) return error;
     [[maybe_unused]] static const bool once = (SelectKernels(VidCpuDetect()), true);
     ImgTemporalFilterHandle* opened = nullptr;
-    if (const u32 error = ImgTakeHandle(opened, manager, kOpenErrors)) return error;
+    if (const u32 error = ImgTakeBufferHandle(opened, manager, MemSize(*param), kOpenErrors,
+                                              kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_PREFRAME"]))
+        return error;
     opened->tParam = *param;
-    opened->s64BufferBytes = BufferBytes(*param);
-    opened->pu8Buffer = static_cast<u8*>(VideoManagerSlowMalloc(manager, opened->s64BufferBytes, kBufferAlignment));
-    if (!opened->pu8Buffer) {
-        ImgReleaseHandle(opened, 0);
-        return kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_PREFRAME"];
-    }
     std::memset(opened->pu8Buffer, 0, static_cast<size_t>(PictureBytes(*param)));
     *handle = opened;
     return 0;
@@ -127,15 +119,14 @@ u32 ImgTemporalFilterProcess(ImgTemporalFilterHandle* handle, const ImgPicture* 
 
 u32 ImgTemporalFilterClose(ImgTemporalFilterHandle* handle) {
     if (!handle) return kErrors["ERR_IMG_TEMPORALFILTER_CLOSE_HANDLE"];
-    VideoManagerSlowFree(handle->ptManager, handle->pu8Buffer);
-    return ImgReleaseHandle(handle, kErrors["ERR_IMG_TEMPORALFILTER_CLOSE_FREE"]);
+    return ImgReleaseBufferHandle(handle, kErrors["ERR_IMG_TEMPORALFILTER_CLOSE_FREE"]);
 }
 
 // Another size starts anew, within the buffer that Open took.
 u32 ImgTemporalFilterSetParam(ImgTemporalFilterHandle* handle, const ImgTemporalFilterParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_TEMPORALFILTER_SET_PARAM_HANDLE"];
     if (const u32 error = CheckParam(*param)) return error;
-    if (BufferBytes(*param) > handle->s64BufferBytes) return kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_PREFRAME"];
+    if (MemSize(*param) > handle->s64MemSize) return kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_PREFRAME"];
     if (param->l32Width != handle->tParam.l32Width || param->l32Height != handle->tParam.l32Height)
         std::memset(handle->pu8Buffer, 0, static_cast<size_t>(PictureBytes(*param)));
     handle->tParam = *param;
@@ -172,7 +163,7 @@ u32 ImgTemporalFilterDebug(ImgTemporalFilterHandle* handle, const char* command)
 u32 ImgTemporalFilterGetMemSize(const ImgTemporalFilterParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_IMG_TEMPORALFILTER_GETMEMSIZE_PARAM_POINTER"];
     if (const u32 error = CheckSize(*param)) return error;
-    *bytes = static_cast<s32>(std::min<s64>(MemSize(*param), INT32_MAX));
+    *bytes = ImgMemSize<ImgTemporalFilterHandle>(MemSize(*param));
     return 0;
 }
 
