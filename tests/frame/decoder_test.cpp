@@ -1,12 +1,14 @@
-#include <gtest/gtest.h>
-
+#include <cstring>
 #include <vector>
 
-#include "fake_codec.h"
-#include "orvcodec/orvcodec.h"
+#include "frame_fixture.h"
 
 namespace orv {
 namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+const Bytes kAccessUnit = {0, 0, 1, 0x65};
 
 VidDecParam Param(uint32_t codec, int32_t width, int32_t height) {
     VidDecParam param = {};
@@ -17,32 +19,211 @@ VidDecParam Param(uint32_t codec, int32_t width, int32_t height) {
     return param;
 }
 
-TEST(DecoderFrame, DeliversTheCodecsPictureInEveryMode) {
-    static const VidDecModeParam kDirect = {VID_DECMODE_DIRECT, 0};
-    const uint8_t stream[] = {0, 0, 1, 0x65};
-    for (const VidDecModeParam* mode : {&kDirect, static_cast<const VidDecModeParam*>(nullptr)}) {
-        fakeRecord = {};
-        VidDecParam param = Param(VID_CODEC_H264, 64, 48);
-        param.ptMode = mode;
-        VideoUnitDecoder* decoder = nullptr;
-        ASSERT_EQ(0u, VideoUnitDecoderOpen(&decoder, &param));
-        std::vector<uint8_t> picture(64 * 48 * 3 / 2);
-        VidDecInput input = {};
-        input.pu8Stream = stream;
-        input.l32Length = sizeof(stream);
-        input.u32UserValue = 77;
-        VidDecOutput output = {};
-        output.pu8Picture = picture.data();
-        EXPECT_EQ(0u, VideoUnitDecoderProcess(decoder, &input, &output));
-        EXPECT_EQ(64, output.l32Width);
-        EXPECT_EQ(48, output.l32Height);
-        EXPECT_EQ(77u, output.u32UserValue);
-        EXPECT_EQ(FakeSample(0, 63, 47), picture[64 * 48 - 1]);
-        EXPECT_EQ(FakeSample(2, 0, 0), picture.back());
-        EXPECT_EQ(0u, VideoUnitDecoderClose(decoder));
-        EXPECT_EQ(1, fakeRecord.closed);
-        EXPECT_FALSE(fakeRecord.damaged);
+class DecoderFrame : public FrameTest {
+ protected:
+    uint32_t Open(VidDecParam param) {
+        picture_.assign(static_cast<size_t>(param.tOutput.l32YStride) * param.tOutput.l32Height * 3 / 2, 0);
+        return VideoUnitDecoderOpen(&decoder_, &param);
     }
+    uint32_t Change(VidDecParam param) { return VideoUnitDecoderSetParam(decoder_, &param); }
+    uint32_t Decode(const Bytes& stream = kAccessUnit) {
+        VidDecInput input = input_;
+        input.pu8Stream = stream.data();
+        input.l32Length = static_cast<int32_t>(stream.size());
+        output_.pu8Picture = picture_.data();
+        return VideoUnitDecoderProcess(decoder_, &input, &output_);
+    }
+    void Close() { EXPECT_EQ(0u, VideoUnitDecoderClose(decoder_)); }
+
+    VideoUnitDecoder* decoder_ = nullptr;
+    VidDecInput input_ = {};
+    VidDecOutput output_ = {};
+    Bytes picture_;
+};
+INSTANTIATE_TEST_SUITE_P(Mode, DecoderFrame, testing::Values("0", "1"));
+
+TEST_P(DecoderFrame, DeliversTheCodecsPictures) {
+    static const VidDecModeParam kDirect = {VID_DECMODE_DIRECT, 0};
+    for (const VidDecModeParam* mode : {&kDirect, static_cast<const VidDecModeParam*>(nullptr)}) {
+        for (const int32_t stride : {64, 80}) {
+            if (mode && stride > 64) continue;
+            VidDecParam param = Param(VID_CODEC_H264, 64, 48);
+            param.tOutput.l32YStride = stride;
+            param.ptMode = mode;
+            ASSERT_EQ(0u, Open(param));
+            input_.u32UserValue = 77;
+            output_.l32NoPicture = 5;  // the host's
+            EXPECT_EQ(0u, Decode());
+            EXPECT_EQ(64, output_.l32Width);
+            EXPECT_EQ(48, output_.l32Height);
+            EXPECT_EQ(int32_t{VID_PICTURE_P}, output_.l32PictureType);
+            EXPECT_EQ(77u, output_.u32UserValue);
+            EXPECT_EQ(5, output_.l32NoPicture);
+            EXPECT_EQ(mode != nullptr, Record().decodedInto == picture_.data());
+            const uint8_t* chroma = picture_.data() + stride * 48;
+            EXPECT_EQ(FakeSample(0, 63, 47), chroma[64 - stride - 1]);
+            EXPECT_EQ(FakeSample(1, 31, 0), chroma[31]);
+            EXPECT_EQ(FakeSample(2, 0, 0), chroma[stride / 2 * 24]);
+            Close();
+        }
+    }
+}
+
+TEST_P(DecoderFrame, PassesOnWhatTheCodecAnswers) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
+    for (const uint32_t answer : {VID_NO_PICTURE, kFakeCodecError}) {
+        Script().processAnswer = answer;
+        output_ = {};
+        EXPECT_EQ(answer, Decode());
+        EXPECT_EQ(1, output_.u8LastPicture);
+        EXPECT_EQ(0, output_.l32Width);
+    }
+    EXPECT_EQ("ERR_VID_DEC_PROCESS_HANDLE", DecoderErrorName(VideoUnitDecoderProcess(decoder_, nullptr, &output_)));
+    Close();
+}
+
+TEST_P(DecoderFrame, FollowsTheSizeOfThePictures) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
+    struct Case {
+        int32_t width, height;
+        bool converted;
+    };
+    // A size that the converter refuses gives an error for every such picture, and no old geometry.
+    for (const Case& c : {Case{64, 48, true}, Case{32, 24, true}, Case{31, 24, false}, Case{31, 24, false},
+                          Case{2, 2, true}, Case{64, 48, true}}) {
+        Script().width = c.width;
+        Script().height = c.height;
+        picture_.assign(picture_.size(), 0);
+        EXPECT_EQ(c.converted, Decode() == 0);
+        EXPECT_EQ(c.width, output_.l32Width);
+        EXPECT_EQ(c.converted ? FakeSample(2, 0, 0) : 0, picture_.back());
+    }
+    input_.l32NoPostProc = 1;
+    picture_.assign(picture_.size(), 0);
+    EXPECT_EQ(0u, Decode());
+    EXPECT_EQ(0, picture_.back());
+    Close();
+}
+
+TEST_P(DecoderFrame, OpensOnlyWhatItCanServe) {
+    VidDecParam unknown = Param(VID_CODEC_MPEG2, 64, 48);  // not linked
+    VidDecParam layout = Param(VID_CODEC_H264, 64, 48);
+    layout.tOutput.u32YuvType = VID_YUV_YV12;
+    VidDecParam huge = Param(VID_CODEC_H264, 64, 48);
+    huge.tCodec.l32MaxWidth = huge.tCodec.l32MaxHeight = 0x7FFFFFF0;
+    EXPECT_EQ("ERR_VID_SELF_DEC_TYPE", DecoderErrorName(Open(unknown)));
+    EXPECT_EQ("ERR_VID_DEC_OPEN_OUTPUT_YUVTYPE_UNSUPPORT", DecoderErrorName(Open(layout)));
+    EXPECT_EQ("ERR_VID_DEC_OPEN_MEM_INIT", DecoderErrorName(Open(huge)));
+    Script().openAnswer = kFakeCodecError;
+    EXPECT_EQ(kFakeCodecError, Open(Param(VID_CODEC_H264, 64, 48)));
+    EXPECT_EQ(nullptr, decoder_);
+    EXPECT_EQ("ERR_VID_DEC_CLOSE_HANDLE", DecoderErrorName(VideoUnitDecoderClose(nullptr)));
+}
+
+TEST_P(DecoderFrame, ReplacesItsCodecOnlyWhenItMust) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
+    Script().width = 32;  // the stream is smaller than the codec expects
+    Script().height = 24;
+    struct Case {
+        const char* error;
+        uint32_t codec;
+        int32_t width, height;
+        int opened;  // codecs until then
+    };
+    for (const Case& c :
+         {Case{"", VID_CODEC_H264, 64, 48, 1}, Case{"", VID_CODEC_H264, 32, 32, 1}, Case{"", VID_CODEC_H264, 64, 48, 1},
+          Case{"ERR_VID_DEC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT", VID_CODEC_H264, 66, 48, 1},
+          Case{"ERR_VID_DEC_SET_PARAM_MEM_NOT_ENOUGH", VID_CODEC_H265, 64, 48, 1},
+          Case{"ERR_VID_SELF_DEC_TYPE", VID_CODEC_MPEG2, 64, 48, 1}, Case{"", VID_CODEC_H265, 32, 32, 2},
+          Case{"", VID_CODEC_H264, 32, 32, 3}, Case{"", VID_CODEC_H264, 64, 48, 4}}) {
+        SCOPED_TRACE(testing::Message() << c.codec << " " << c.width << " " << c.error);
+        VidDecParam param = Param(c.codec, c.width, c.height);
+        param.tOutput = Param(0, 64, 48).tOutput;
+        EXPECT_EQ(c.error, DecoderErrorName(Change(param)));
+        EXPECT_EQ(c.opened, Record().opened);
+        EXPECT_EQ(0u, Decode());
+        EXPECT_EQ(FakeSample(2, 0, 0), picture_.back());
+    }
+    Close();
+}
+
+TEST_P(DecoderFrame, WithoutCodecAnswersItsHandleErrorsUntilTheNextChange) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
+    Script().setParamAnswer = kFakeCodecError;
+    EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(Param(VID_CODEC_H264, 64, 48))));
+    EXPECT_EQ(0u, Decode());
+    Script().openAnswer = kFakeCodecError;
+    EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(Param(VID_CODEC_SVAC, 64, 48))));
+    VidDecParam status = {};
+    EXPECT_EQ("ERR_VID_DEC_PROCESS_HANDLE", DecoderErrorName(Decode()));
+    EXPECT_EQ("ERR_VID_SELF_STATUS_HANDLE", DecoderErrorName(VideoUnitDecoderGetStatus(decoder_, &status)));
+    EXPECT_EQ("ERR_VID_DEC_DEBUG_HANDLE", DecoderErrorName(VideoUnitDecoderDebug(decoder_, "")));
+    Script().openAnswer = 0;
+    EXPECT_EQ(0u, Change(Param(VID_CODEC_H264, 64, 48)));
+    EXPECT_EQ(0u, Decode());
+    Close();
+}
+
+TEST_P(DecoderFrame, TellsTheGenerationsOfSvacApart) {
+    static const VidDecModeParam kDirect = {VID_DECMODE_DIRECT, 0};
+    struct Case {
+        Bytes stream;
+        const char* error;
+        uint32_t codec;  // that decoded
+    };
+    const Bytes svac = {0, 0, 0, 1, 0x27}, svac2 = {0, 0, 1, 0x80};
+    for (const Case& c : {Case{svac, "", VID_CODEC_SVAC}, Case{svac2, "", VID_CODEC_SVAC2},
+                          Case{{}, "ERR_VID_DEC_UNPACK_NALU_HEADER", VID_CODEC_SVAC},
+                          Case{{0, 0, 0}, "ERR_VID_DEC_UNPACK_NALU_HEADER", VID_CODEC_SVAC},
+                          Case{{0, 0, 1}, "ERR_VID_DEC_UNPACK_NALU_HEADER", VID_CODEC_SVAC},
+                          Case{{0, 1, 0x80}, "ERR_VID_DEC_UNPACK_NALU_HEADER", VID_CODEC_SVAC},
+                          Case{{0, 0, 2, 0x80}, "ERR_VID_DEC_UNPACK_NALU_HEADER", VID_CODEC_SVAC}}) {
+        VidDecParam param = Param(VID_CODEC_SVAC, 64, 48);
+        param.ptMode = c.codec == VID_CODEC_SVAC2 ? &kDirect : nullptr;
+        ASSERT_EQ(0u, Open(param));
+        EXPECT_EQ(c.error, DecoderErrorName(Decode(c.stream)));
+        EXPECT_EQ(c.codec, Record().codecId);
+        Close();
+    }
+
+    // From then on the host may go on asking for SVAC; a failed switch is tried again at the next picture.
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_SVAC, 64, 48)));
+    Script().openAnswer = kFakeCodecError;
+    EXPECT_EQ(kFakeCodecError, Decode(svac2));
+    Script().openAnswer = 0;
+    EXPECT_EQ(0u, Decode(svac2));
+    const int opened = Record().opened;
+    EXPECT_EQ(0u, Change(Param(VID_CODEC_SVAC, 64, 48)));
+    EXPECT_EQ(0u, Decode(svac));
+    EXPECT_EQ(opened, Record().opened);
+    EXPECT_EQ(uint32_t{VID_CODEC_SVAC2}, Record().codecId);
+    // One damaged byte makes no SVAC2 of another codec.
+    EXPECT_EQ(0u, Change(Param(VID_CODEC_H264, 64, 48)));
+    EXPECT_EQ(0u, Decode(svac2));
+    EXPECT_EQ(uint32_t{VID_CODEC_H264}, Record().codecId);
+    Close();
+}
+
+TEST_P(DecoderFrame, ReportsWhatItWasGiven) {
+    VidDecCropParam crop = {VID_ITEM_DEC_CROP, 4, 0, 8, 0, 0, 2, 0, 0, 16, 128, 129};
+    VidDecParam param = Param(VID_CODEC_H264, 64, 48);
+    param.ptCrop = &crop;
+    param.tMotion.l32UserWord = 7;
+    ASSERT_EQ(0u, Open(param));
+    const VidDecCropParam given = crop;
+    crop = {VID_ITEM_DEC_CROP, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    VidDecParam status = {};
+    status.ptCrop = &crop;
+    EXPECT_EQ(0u, VideoUnitDecoderGetStatus(decoder_, &status));
+    EXPECT_EQ(0, std::memcmp(&given, &crop, sizeof(crop)));
+    EXPECT_EQ(0, std::memcmp(&param.tOutput, &status.tOutput, sizeof(param.tOutput)));
+    EXPECT_EQ(7, status.tMotion.l32UserWord);
+    EXPECT_EQ(0u, Decode());  // with lines painted below the picture
+    EXPECT_EQ(129, picture_.back());
+    VidDecStatis statis = {{1, 2, 3}};
+    EXPECT_EQ(0u, VideoUnitDecoderGetStatis(decoder_, &statis));
+    EXPECT_EQ(0u, statis.au32Words[2]);
+    Close();
 }
 
 }  // namespace

@@ -1,12 +1,14 @@
-#include <gtest/gtest.h>
-
+#include <algorithm>
+#include <cstring>
+#include <functional>
 #include <vector>
 
-#include "fake_codec.h"
-#include "orvcodec/orvcodec.h"
+#include "frame_fixture.h"
 
 namespace orv {
 namespace {
+
+using Picture = std::vector<uint8_t>;
 
 VidEncParam Param(uint32_t codec, int32_t width, int32_t height) {
     VidEncParam param = {};
@@ -18,27 +20,185 @@ VidEncParam Param(uint32_t codec, int32_t width, int32_t height) {
     return param;
 }
 
-TEST(EncoderFrame, GivesTheCodecThePictureOfEveryMode) {
-    static const VidEncPreProcParam kDirect = {VID_PREPROC_DIRECT, 0, 0, 0};
-    std::vector<uint8_t> picture(64 * 48 * 3 / 2);
-    for (size_t i = 0; i < picture.size(); ++i)
-        picture[i] = static_cast<uint8_t>(i * 7);
-    for (const VidEncPreProcParam* preProc : {&kDirect, static_cast<const VidEncPreProcParam*>(nullptr)}) {
-        fakeRecord = {};
-        VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
-        param.ptPreProc = preProc;
-        VideoUnitEncoder* encoder = nullptr;
-        ASSERT_EQ(0u, VideoUnitEncoderOpen(&encoder, &param));
-        const VidEncInput input = {picture.data(), 1, 0};
-        std::vector<uint8_t> stream(100);
-        VidEncOutput output = {stream.data(), 0, 0};
-        EXPECT_EQ(0u, VideoUnitEncoderProcess(encoder, &input, &output));
-        EXPECT_EQ(picture, fakeRecord.picture);
-        EXPECT_EQ(1, fakeRecord.forceKey);
-        EXPECT_EQ(0u, VideoUnitEncoderClose(encoder));
-        EXPECT_EQ(1, fakeRecord.closed);
-        EXPECT_FALSE(fakeRecord.damaged);
+// A planar 4:2:0 picture with longer lines, if asked for; with V before U for YV12.
+Picture MakePicture(int width, int height, int stride = 0, uint32_t yuvType = VID_YUV_420) {
+    Picture picture;
+    for (const int plane : {0, yuvType == VID_YUV_YV12 ? 2 : 1, yuvType == VID_YUV_YV12 ? 1 : 2}) {
+        const int share = plane ? 2 : 1;
+        for (int y = 0; y < height / share; ++y)
+            for (int x = 0; x < std::max(width, stride) / share; ++x)
+                picture.push_back(x < width / share ? FakeSample(plane, x, y) : 0);
     }
+    return picture;
+}
+
+class EncoderFrame : public FrameTest {
+ protected:
+    uint32_t Open(VidEncParam param) { return VideoUnitEncoderOpen(&encoder_, &param); }
+    uint32_t Change(VidEncParam param) { return VideoUnitEncoderSetParam(encoder_, &param); }
+    uint32_t Encode(Picture picture, int32_t forceKey = 0) {
+        const VidEncInput input = {picture.data(), forceKey, 0};
+        uint8_t stream[1];
+        VidEncOutput output = {stream, 0, 0};
+        return VideoUnitEncoderProcess(encoder_, &input, &output);
+    }
+    void Close() { EXPECT_EQ(0u, VideoUnitEncoderClose(encoder_)); }
+
+    VideoUnitEncoder* encoder_ = nullptr;
+};
+INSTANTIATE_TEST_SUITE_P(Mode, EncoderFrame, testing::Values("0", "1"));
+
+TEST_P(EncoderFrame, GivesTheCodecPlanar420OfItsSize) {
+    static const VidEncPreProcParam kDirect = {VID_PREPROC_DIRECT, 0, 0, 0};
+    struct Case {
+        const char* name;
+        uint32_t yuvType, codecYuvType;
+        int32_t stride;
+        const VidEncPreProcParam* preProc;
+    };
+    for (const Case& c : {Case{"direct", VID_YUV_420, VID_YUV_420, 64, &kDirect},
+                          Case{"as it is", VID_YUV_420, VID_YUV_420, 64, nullptr},
+                          Case{"no stride given", VID_YUV_420, VID_YUV_420, 0, nullptr},
+                          Case{"longer lines", VID_YUV_420, VID_YUV_420, 80, nullptr},
+                          Case{"V before U", VID_YUV_YV12, VID_YUV_420, 64, nullptr},
+                          Case{"V before U, told twice", VID_YUV_YV12, VID_YUV_YV12, 80, nullptr}}) {
+        SCOPED_TRACE(c.name);
+        VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
+        param.tInput.u32YuvType = c.yuvType;
+        param.tInput.l32YStride = c.stride;
+        param.tPicture.u32YuvType = c.codecYuvType;
+        param.ptPreProc = c.preProc;
+        ASSERT_EQ(0u, Open(param));
+        EXPECT_EQ(0u, Encode(MakePicture(64, 48, c.stride, c.yuvType), 1));
+        EXPECT_EQ(MakePicture(64, 48), Record().picture);
+        EXPECT_EQ(1, Record().forceKey);
+        Close();
+    }
+}
+
+TEST_P(EncoderFrame, OpensOnlyWhatItCanServe) {
+    struct Case {
+        const char* error;
+        std::function<void(VidEncParam&)> change;
+    };
+    const Case cases[] = {
+        {"ERR_VID_SELF_ENC_TYPE", [](VidEncParam& p) { p.tCodec.u32CodecId = 0; }},
+        {"ERR_VID_SELF_ENC_TYPE", [](VidEncParam& p) { p.tCodec.u32CodecId = VID_CODEC_MPEG4; }},  // not linked
+        {"ERR_VID_ENC_OPEN_PRE_WIDTH_HEIGHT", [](VidEncParam& p) { p.tCodec.l32Width = 32; }},
+        {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT", [](VidEncParam& p) { p.tInput.u32YuvType = VID_YUV_NV12; }},
+        {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT", [](VidEncParam& p) { p.tPicture.u32YuvType = VID_YUV_422; }},
+        {"ERR_VID_ENC_OPEN_MEM_INIT", [](VidEncParam& p) { p = Param(VID_CODEC_JPEG, 0x7FFFFFF0, 0x7FFFFFF0); }},
+        {"ERR_VID_FAKE", [](VidEncParam&) { Script().openAnswer = kFakeCodecError; }},
+    };
+    for (const Case& c : cases) {
+        Script() = {};
+        VidEncParam param = Param(VID_CODEC_H264, 64, 48);
+        c.change(param);
+        EXPECT_EQ(c.error, EncoderErrorName(Open(param)));
+        EXPECT_EQ(nullptr, encoder_);
+    }
+    EXPECT_EQ("ERR_VID_DEC_OPEN_HANDLE", EncoderErrorName(VideoUnitEncoderOpen(&encoder_, nullptr)));
+}
+
+TEST_P(EncoderFrame, ReplacesItsCodecInPlace) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
+    struct Case {
+        const char* error;
+        uint32_t codec;
+        int32_t width, height;
+        int opened;  // codecs until then
+    };
+    // A refused change leaves the encoder at work with what it had.
+    for (const Case& c : {Case{"", VID_CODEC_H264, 64, 48, 1}, Case{"", VID_CODEC_H264, 32, 32, 2},
+                          Case{"ERR_VID_ENC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT", VID_CODEC_H264, 128, 48, 2},
+                          Case{"ERR_VID_ENC_SET_PARAM_MEM_NOT_ENOUGH", VID_CODEC_H265, 64, 48, 2},
+                          Case{"ERR_VID_SELF_ENC_TYPE", VID_CODEC_SVAC, 64, 48, 2}, Case{"", VID_CODEC_H265, 32, 48, 3},
+                          Case{"", VID_CODEC_H264, 64, 48, 4}}) {
+        static int32_t width, height;
+        SCOPED_TRACE(c.error);
+        EXPECT_EQ(c.error, EncoderErrorName(Change(Param(c.codec, c.width, c.height))));
+        EXPECT_EQ(c.opened, Record().opened);
+        if (!*c.error) width = c.width, height = c.height;
+        const Picture picture = MakePicture(width, height);
+        EXPECT_EQ(0u, Encode(picture));
+        EXPECT_EQ(picture.size(), Record().picture.size());
+    }
+    Close();
+}
+
+TEST_P(EncoderFrame, RefusedChangeKeepsTheOldPictures) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_JPEG, 64, 48)));
+    Script().setParamAnswer = kFakeCodecError;
+    VidEncParam scaled = Param(VID_CODEC_JPEG, 64, 48);
+    scaled.tInput.l32Width = scaled.tInput.l32YStride = 128;
+    EXPECT_EQ(kFakeCodecError, Change(scaled));
+    EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
+    EXPECT_EQ(MakePicture(64, 48), Record().picture);
+    Close();
+}
+
+TEST_P(EncoderFrame, WithoutCodecAnswersItsHandleErrorsUntilTheNextChange) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
+    Script().openAnswer = kFakeCodecError;
+    EXPECT_EQ(kFakeCodecError, Change(Param(VID_CODEC_JPEG, 64, 48)));
+    VidEncParam status = {};
+    EXPECT_EQ("ERR_VID_ENC_PROCESS_HANDLE", EncoderErrorName(Encode(MakePicture(64, 48))));
+    EXPECT_EQ("ERR_VID_ENC_GET_STATUS_HANDLE", EncoderErrorName(VideoUnitEncoderGetStatus(encoder_, &status)));
+    EXPECT_EQ("ERR_VID_ENC_DEBUG_HANDLE", EncoderErrorName(VideoUnitEncoderDebug(encoder_, "")));
+    Script().openAnswer = 0;
+    EXPECT_EQ(0u, Change(Param(VID_CODEC_H264, 64, 48)));
+    EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
+    Close();
+}
+
+TEST_P(EncoderFrame, ClosesEverythingAndReportsTheFirstFailure) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
+    Script().closeAnswer = kFakeCodecError;
+    EXPECT_EQ(kFakeCodecError, VideoUnitEncoderClose(encoder_));
+    EXPECT_EQ("ERR_VID_ENC_CLOSE_HANDLE", EncoderErrorName(VideoUnitEncoderClose(nullptr)));
+}
+
+TEST_P(EncoderFrame, FiltersNoiseWhereItIsUseful) {
+    static const VidEncPreProcParam kOn = {VID_PREPROC_NOISE, 0, 1, 0};
+    static const VidEncPreProcParam kOff = {VID_PREPROC_NOISE, 0, 0, 0};
+    static const VidEncPreProcParam kOther = {5, 0, 1, 0};
+    struct Case {
+        uint32_t codec;
+        int32_t width, height;
+        const VidEncPreProcParam* preProc;
+        bool filtered;
+    };
+    for (const Case& c : {Case{VID_CODEC_H264, 720, 576, nullptr, true}, Case{VID_CODEC_H264, 736, 576, nullptr, false},
+                          Case{VID_CODEC_H264, 1280, 720, &kOn, true}, Case{VID_CODEC_H264, 64, 48, &kOff, false},
+                          Case{VID_CODEC_H264, 64, 48, &kOther, false}, Case{VID_CODEC_JPEG, 64, 48, &kOn, false}}) {
+        SCOPED_TRACE(testing::Message() << c.codec << " " << c.width);
+        VidEncParam param = Param(c.codec, c.width, c.height);
+        param.ptPreProc = c.preProc;
+        ASSERT_EQ(0u, Open(param));
+        // The first picture is blended with black.
+        EXPECT_EQ(0u, Encode(MakePicture(c.width, c.height)));
+        EXPECT_EQ(c.filtered, Record().picture != MakePicture(c.width, c.height));
+        const std::string filterOnly = "h=vid/enc/temfilter";
+        EXPECT_EQ(c.filtered, VideoUnitEncoderDebug(encoder_, filterOnly.c_str()) == 0);
+        Close();
+    }
+}
+
+TEST_P(EncoderFrame, ReportsWhatItWasGiven) {
+    VidEncParam param = Param(VID_CODEC_H264, 64, 48);
+    param.tInput.l32Width = 128;
+    param.tInput.l32YStride = 160;
+    param.tMotion.l32UserWord = 7;
+    ASSERT_EQ(0u, Open(param));
+    VidEncParam status = {};
+    EXPECT_EQ(0u, VideoUnitEncoderGetStatus(encoder_, &status));
+    EXPECT_EQ(uint32_t{VID_CODEC_H264}, status.tCodec.u32CodecId);
+    EXPECT_EQ(0, std::memcmp(&param.tInput, &status.tInput, sizeof(param.tInput)));
+    EXPECT_EQ(0, std::memcmp(&param.tPicture, &status.tPicture, sizeof(param.tPicture)));
+    VidEncStatis statis = {{1, 2, 3}};
+    EXPECT_EQ(0u, VideoUnitEncoderGetStatis(encoder_, &statis));
+    EXPECT_EQ(0u, statis.au32Words[2]);
+    Close();
 }
 
 }  // namespace

@@ -9,8 +9,15 @@
 
 namespace orv {
 
-thread_local FakeScript fakeScript;
-thread_local FakeRecord fakeRecord;
+FakeScript& Script() {
+    static thread_local FakeScript script;
+    return script;
+}
+
+FakeRecord& Record() {
+    static thread_local FakeRecord record;
+    return record;
+}
 
 uint8_t FakeSample(int plane, int x, int y) {
     return static_cast<uint8_t>(plane == 0 ? x + y : 100 + 50 * plane);
@@ -43,19 +50,19 @@ void Sizes(const VidDecParam& param, FakeCodec& codec) {
 
 u32 Code(FakeCodec& codec, const VidEncInput* input, VidEncOutput* output) {
     const s32 bytes = codec.width * codec.height * 3 / 2;
-    fakeRecord.picture.assign(input->pu8Picture, input->pu8Picture + bytes);
-    fakeRecord.forceKey = input->l32ForceKey;
+    Record().picture.assign(input->pu8Picture, input->pu8Picture + bytes);
+    Record().forceKey = input->l32ForceKey;
     output->l32Bytes = bytes;
     output->l32PictureType = VID_PICTURE_I;
-    return fakeScript.processAnswer;
+    return Script().processAnswer;
 }
 
 u32 Code(FakeCodec& codec, VidDecInput* input, VidDecOutput* output) {
-    const s32 width = fakeScript.width ? fakeScript.width : codec.width;
-    const s32 height = fakeScript.height ? fakeScript.height : codec.height;
-    fakeRecord.decodedInto = output->pu8Picture;
+    const s32 width = Script().width ? Script().width : codec.width;
+    const s32 height = Script().height ? Script().height : codec.height;
+    Record().decodedInto = output->pu8Picture;
     output->u8LastPicture = 1;
-    if (fakeScript.processAnswer) return fakeScript.processAnswer;
+    if (Script().processAnswer) return Script().processAnswer;
     u8* sample = output->pu8Picture;
     for (int plane = 0; plane < 3; ++plane)
         for (int y = 0; y < (plane ? height / 2 : height); ++y)
@@ -64,7 +71,7 @@ u32 Code(FakeCodec& codec, VidDecInput* input, VidDecOutput* output) {
     output->l32Width = width;
     output->l32Height = height;
     output->l32PictureType = VID_PICTURE_P;
-    output->l32ImageType = fakeScript.imageType;
+    output->l32ImageType = Script().imageType;
     output->u32UserValue = input->u32UserValue;
     return 0;
 }
@@ -75,13 +82,13 @@ struct Fake {
     static u32 GetMemSize(const Param* param, s32* bytes) {
         FakeCodec sizes = {};
         Sizes(*param, sizes);
-        *bytes = sizes.width * sizes.height / 8 * kEighths + 1024;
+        *bytes = static_cast<s32>(s64{sizes.width} * sizes.height / 8 * kEighths + 1024);
         return 0;
     }
 
     static u32 Open(void** handle, const Param* param, VideoManager* manager) {
-        fakeRecord.codecId = kId;
-        if (fakeScript.openAnswer) return fakeScript.openAnswer;
+        Record().codecId = kId;
+        if (Script().openAnswer) return Script().openAnswer;
         auto* codec = static_cast<FakeCodec*>(VideoManagerSlowMalloc(manager, sizeof(FakeCodec), 16));
         if (!codec) return kFakeCodecError;
         s32 bytes = 0;
@@ -93,29 +100,28 @@ struct Fake {
         std::memset(codec->memory, kPattern, static_cast<size_t>(codec->memoryBytes));
         Sizes(*param, *codec);
         *handle = codec;
-        ++fakeRecord.opened;
+        ++Record().opened;
         return 0;
     }
 
     static u32 Process(void* handle, Input* input, Output* output) {
         auto& codec = *static_cast<FakeCodec*>(handle);
-        fakeRecord.codecId = kId;
-        fakeRecord.damaged |= !IsIntact(codec);
+        Record().codecId = kId;
+        Record().damaged |= !IsIntact(codec);
         return Code(codec, input, output);
     }
 
     static u32 Close(void* handle) {
         auto* codec = static_cast<FakeCodec*>(handle);
-        fakeRecord.damaged |= !IsIntact(*codec);
+        Record().damaged |= !IsIntact(*codec);
         VideoManagerSlowFree(codec->manager, codec->memory);
         VideoManagerSlowFree(codec->manager, codec);
-        ++fakeRecord.closed;
-        return fakeScript.closeAnswer;
+        ++Record().closed;
+        return Script().closeAnswer;
     }
 
     static u32 SetParam(void*, const Param*) {
-        ++fakeRecord.setParams;
-        return fakeScript.setParamAnswer;
+        return Script().setParamAnswer;
     }
 
     static u32 GetVersion(char* buffer, s32, s32* textLength) {

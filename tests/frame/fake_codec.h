@@ -20,15 +20,15 @@ struct FakeScript {
 
 struct FakeRecord {
     uint32_t codecId = 0;  // of the codec that was called last
-    int opened = 0, closed = 0, setParams = 0;
+    int opened = 0, closed = 0;
     bool damaged = false;          // somebody wrote into a codec's memory
     std::vector<uint8_t> picture;  // what the encoder was given
     int32_t forceKey = 0;
     const uint8_t* decodedInto = nullptr;
 };
 
-extern thread_local FakeScript fakeScript;
-extern thread_local FakeRecord fakeRecord;
+FakeScript& Script();
+FakeRecord& Record();
 
 // The sample of the decoded pictures at that place; planes 0 to 2 are Y, U and V.
 uint8_t FakeSample(int plane, int x, int y);

@@ -47,7 +47,8 @@ TEST(VideoManager, RegionIsUsedAgainAndKeepsItsEnd) {
         VideoManager* manager = Open(10000, mode);
         VidMemRegion region;
         VideoManagerGetTop(manager, &region);
-        void* first = VideoManagerSlowMalloc(manager, 1000, 8);
+        auto* first = static_cast<u8*>(VideoManagerSlowMalloc(manager, 1000, 8));
+        first[999] = 1;
         VideoManagerSetRegionSize(manager, &region, 4000);  // the codec answered more than it took
         void* behind = VideoManagerSlowMalloc(manager, 1000, 8);
         VideoManagerSlowFree(manager, first);
@@ -55,6 +56,7 @@ TEST(VideoManager, RegionIsUsedAgainAndKeepsItsEnd) {
         VideoManagerEnterRegion(manager, &region);
         void* again = VideoManagerSlowMalloc(manager, 3900, 8);
         EXPECT_EQ(first, again);
+        EXPECT_EQ(0, first[999]);
         EXPECT_LE(static_cast<u8*>(again) + 3900, behind);
         EXPECT_EQ(nullptr, VideoManagerSlowMalloc(manager, 200000, 8));
         VideoManagerLeaveRegion(manager, &region);

@@ -30,8 +30,8 @@ struct VidMemRegion {
 s32 VideoManagerOpen(VideoManager** manager, const VideoManagerConfig* config);  // 0, or -1
 s32 VideoManagerClose(VideoManager* manager);
 
-// Arena blocks. They hold zeros when first handed out; a free only ends the tracking. An allocation costs
-// bytes + alignment. The alignment is a power of two up to 128. File and line name the caller in reports.
+// Arena blocks, filled with zeros; a free only ends the tracking. An allocation costs bytes + alignment. The alignment
+// is a power of two up to 128. File and line name the caller in reports.
 void* VideoManagerSlowMalloc(VideoManager* manager, s64 bytes, u32 alignment, u32 fill = VID_MEM_FILL_ALLOC,
                              const char* file = __builtin_FILE(), s32 line = __builtin_LINE());
 s32 VideoManagerSlowFree(VideoManager* manager, void* block, u32 fill = VID_MEM_FILL_FREE,
@@ -51,7 +51,8 @@ s32 VideoManagerFreeFastScratch(VideoManager* manager, void* scratch, const char
 s32 VideoManagerGetDmaHandle(VideoManager* manager);  // always 1
 
 // GetTop before the first codec is opened, SetRegionSize after it, with the bytes it may ever use. Between
-// EnterRegion and LeaveRegion allocations start again at the region's start and stop at its end.
+// EnterRegion and LeaveRegion allocations start again at the region's start and stop at its end; what lay there is
+// cleared.
 s32 VideoManagerGetTop(VideoManager* manager, VidMemRegion* region);
 s32 VideoManagerSetRegionSize(VideoManager* manager, VidMemRegion* region, s32 bytes);
 s32 VideoManagerEnterRegion(VideoManager* manager, VidMemRegion* region);

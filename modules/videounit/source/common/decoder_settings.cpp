@@ -6,9 +6,9 @@
 namespace orv {
 namespace {
 
-// Codecs write whole macroblocks: 600 lines become 608.
-s32 CodedHeight(s32 height) {
-    return height == 600 ? 608 : height;
+// Some codecs write whole macroblocks, also below the last line.
+s64 CodedHeight(s32 height) {
+    return AlignUp<s64>(height, 16);
 }
 
 }  // namespace
@@ -20,6 +20,9 @@ DecoderSettings ReadDecoderSettings(const VidDecParam& param) {
 
     if (param.ptCrop && param.ptCrop->u32Type == VID_ITEM_DEC_CROP) settings.crop = *param.ptCrop;
     settings.motion = ReadMotionSettings(param.tMotion);
+    const VidPictureDesc& output = param.tOutput;
+    settings.overlay = ReadOverlaySettings(param.tOverlay, {output.l32Width, output.l32Height, output.l32ImageType, 0,
+                                                            static_cast<s32>(output.u32YuvType)});
     const VidDecModeParam mode = param.ptMode ? *param.ptMode : VidDecModeParam{};
     settings.direct = mode.l32Type == VID_DECMODE_DIRECT;
     if (mode.l32Type == VID_DECMODE_FILTER) settings.filterMode = mode.l32Value;
@@ -72,11 +75,6 @@ ImgResizerParam ResizerParamOf(const DecoderSettings& settings, const DecodedPic
     return param;
 }
 
-VidOverlayPicture OverlayPictureOf(const DecoderSettings& settings) {
-    const VidPictureDesc& output = settings.param.tOutput;
-    return {output.l32Width, output.l32Height, output.l32ImageType, 0, static_cast<s32>(output.u32YuvType)};
-}
-
 s64 DecodeBufferBytes(const DecoderSettings& settings) {
     const VidDecCodecPart& codec = settings.param.tCodec;
     return 3 * PictureArea(codec.l32MaxWidth, CodedHeight(codec.l32MaxHeight)) / 2;
@@ -89,7 +87,7 @@ s64 DecoderArenaBytes(const DecoderSettings& settings, s64 recordBytes, s64 code
     bytes += (settings.filterMode == kFilterDeblock ? 2 : 1) * (DecodeBufferBytes(settings) + 16);
     const VidDecCodecPart& codec = settings.param.tCodec;
     if (settings.motion.part.l32Mode == kMotionOn || settings.motion.part.l32Mode == kMotionReserved)
-        bytes += MotionBytes(codec.l32MaxWidth, CodedHeight(codec.l32MaxHeight));
+        bytes += MotionBytes(codec.l32MaxWidth, codec.l32MaxHeight);
     return bytes;
 }
 

@@ -3,6 +3,7 @@
 
 #include "imagelib/include/img_resizer.h"
 #include "videounit/source/common/motion_stage.h"
+#include "videounit/source/common/overlays.h"
 
 namespace orv {
 
@@ -19,6 +20,7 @@ struct DecoderSettings {
     VidDecParam param = {};     // without its pointers to the records that are copied below
     VidDecCropParam crop = {};  // u32Type 0: none
     MotionSettings motion = {};
+    OverlaySettings overlay = {};
     bool direct = false;     // the codec writes into the host's buffer, no module touches the pictures
     s32 filterMode = 0;      // the value of VID_DECMODE_FILTER
     s32 fixedImageType = 0;  // VidImageType of all decoded pictures; 0: the codec tells
@@ -33,7 +35,6 @@ DecodedPicture LargestPicture(const DecoderSettings& settings);
 DecodedPicture DeliveredPicture(const DecoderSettings& settings, const VidDecOutput& delivered);
 
 ImgResizerParam ResizerParamOf(const DecoderSettings& settings, const DecodedPicture& source);
-VidOverlayPicture OverlayPictureOf(const DecoderSettings& settings);
 
 s64 DecodeBufferBytes(const DecoderSettings& settings);
 

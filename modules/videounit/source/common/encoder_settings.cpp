@@ -64,7 +64,10 @@ EncoderSettings ReadEncoderSettings(const VidEncParam& param, bool noiseFilter) 
     } else {
         settings.deinterlace = DeinterlacingHelps(param);
     }
+    if (settings.direct) return settings;  // nothing else looks at the pictures
     settings.motion = ReadMotionSettings(param.tMotion);
+    settings.overlay =
+        ReadOverlaySettings(param.tOverlay, {width, height, param.tPicture.l32ImageType, 0, VID_YUV_420});
     return settings;
 }
 
@@ -86,11 +89,6 @@ ImgResizerParam ResizerParamOf(const EncoderSettings& settings) {
 ImgTemporalFilterParam NoiseFilterParamOf(const EncoderSettings& settings) {
     const VidPictureDesc& picture = settings.picture;
     return {picture.l32Width, picture.l32Height, picture.l32YStride, picture.l32ChromaStride, 0};
-}
-
-VidOverlayPicture OverlayPictureOf(const EncoderSettings& settings) {
-    const VidPictureDesc& picture = settings.picture;
-    return {picture.l32Width, picture.l32Height, picture.l32ImageType, 0, VID_YUV_420};
 }
 
 s64 EncoderPictureBytes(s32 width, s32 height) {

@@ -5,6 +5,7 @@
 #include "imagelib/include/img_resizer.h"
 #include "imagelib/include/img_temporalfilter.h"
 #include "videounit/source/common/motion_stage.h"
+#include "videounit/source/common/overlays.h"
 
 namespace orv {
 
@@ -20,6 +21,7 @@ struct EncoderSettings {
     bool deinterlaceAsked = false;  // else the frame itself found that it would help
     ImgDeinterlaceParam deinterlacer = {};
     MotionSettings motion = {};
+    OverlaySettings overlay = {};
 };
 
 // The noise filter is on by default for small pictures. Once an instance is open, it keeps what it has.
@@ -29,7 +31,6 @@ EncoderSettings ReadEncoderSettings(const VidEncParam& param, bool noiseFilter);
 
 ImgResizerParam ResizerParamOf(const EncoderSettings& settings);
 ImgTemporalFilterParam NoiseFilterParamOf(const EncoderSettings& settings);
-VidOverlayPicture OverlayPictureOf(const EncoderSettings& settings);
 
 // The arena bytes of an instance whose own record and codec take the given bytes.
 s64 EncoderArenaBytes(const EncoderSettings& settings, s64 recordBytes, s64 codecBytes);

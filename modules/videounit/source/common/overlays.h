@@ -8,34 +8,32 @@
 
 namespace orv {
 
+// The host's part but for the moving logos, whose record is too large to keep.
 struct OverlaySettings {
     VidOverlayPicture picture = {};
     bool logoOn = false;
     bool bannerOn = false;
-    bool bannerLogoOn = false;
+    bool movingLogosOn = false;
     VidLogoPart logo = {};
     VidBannerPart banner = {};
 };
 
+OverlaySettings ReadOverlaySettings(const VidOverlayPart& part, const VidOverlayPicture& picture);
+
 class Overlays {
  public:
-    // Sets up what the host's part switches on, for pictures of the given kind; after a failure Restore must follow.
-    u32 Configure(VidOverlayPart& part, const VidOverlayPicture& picture, VideoManager* manager);
+    // Sets up what is switched on. Without the host's record the moving logos stay as they are.
+    u32 Configure(const OverlaySettings& settings, ImgBannerLogoParam* movingLogos, VideoManager* manager);
 
-    const OverlaySettings& Settings() const { return settings_; }
-    void Restore(const OverlaySettings& settings, VideoManager* manager);
-
-    u32 Draw(const ImgPicture& picture) const;
-    u32 GetStatus(VidOverlayPart& part) const;
+    u32 Draw(const OverlaySettings& settings, const ImgPicture& picture) const;
+    u32 GetStatus(const OverlaySettings& settings, VidOverlayPart& part) const;
     void Close();
 
  private:
-    u32 ConfigureSimple(const OverlaySettings& settings, VideoManager* manager);
-
-    OverlaySettings settings_;
     ImageStage<ImgLogoOpen, ImgLogoSetParam, ImgLogoClose> logo_;
     ImageStage<ImgBannerOpen, ImgBannerSetParam, ImgBannerClose> banner_;
-    ImageStage<ImgBannerLogoOpen, ImgBannerLogoSetParam, ImgBannerLogoClose> bannerLogo_;
+    ImageStage<ImgBannerLogoOpen, ImgBannerLogoSetParam, ImgBannerLogoClose> movingLogos_;
+    VidOverlayPicture movingLogosPicture_ = {};
 };
 
 }  // namespace orv

@@ -249,6 +249,7 @@ void VideoManager::EndRegion(VidMemRegion& region, size_t bytes) {
 }
 
 void VideoManager::EnterRegion(VidMemRegion& region) {
+    std::memset(arena_ + region.start, 0, region.size);
     region.savedUsed = used_;
     used_ = region.start;
     limit_ = region.start + region.size;

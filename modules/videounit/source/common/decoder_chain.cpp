@@ -1,0 +1,153 @@
+#include "videounit/source/common/decoder_chain.h"
+
+#include <cstring>
+
+#include "videounit/source/common/frame_errors.h"
+#include "videounit/source/common/picture_planes.h"
+
+namespace orv {
+namespace {
+
+template <class Param>
+Param FilterParamOf(const DecodedPicture& picture) {
+    const s32 width = picture.width, height = picture.height;
+    return {width, height, width, width >> 1, width, height, width, width >> 1};
+}
+
+ImgPicture DecodedPlanes(u8* first, const DecodedPicture& picture) {
+    return PlanesOf(first,
+                    {VID_YUV_420, picture.imageType, picture.width, picture.height, picture.width, picture.width >> 1});
+}
+
+bool IsSize(const DecodedPicture& picture, s32 width, s32 height) {
+    return picture.width == width && picture.height == height;
+}
+
+bool OpensCrossFilter(const DecoderSettings& settings) {
+    const DecodedPicture largest = LargestPicture(settings);
+    return settings.param.tCodec.u32CodecId != VID_CODEC_JPEG &&
+           (IsSize(largest, 640, 480) || IsSize(largest, 800, 600));
+}
+
+bool SuitsCrossFilter(const DecodedPicture& picture) {
+    return IsSize(picture, 640, 480) || IsSize(picture, 800, 600) || IsSize(picture, 1024, 768);
+}
+
+}  // namespace
+
+u32 DecoderChain::Open(const DecoderSettings& settings, VideoManager* manager) {
+    manager_ = manager;
+    bufferBytes_ = DecodeBufferBytes(settings);
+    decodeBuffer_ = static_cast<u8*>(VideoManagerSlowMalloc(manager, bufferBytes_, 16));
+    if (!decodeBuffer_) return kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_DECOUT_IMAGE"];
+    if (settings.param.tOutput.u32YuvType != VID_YUV_420) return 0;
+    if (settings.filterMode == kFilterDeblock) {
+        deblockBuffer_ = static_cast<u8*>(VideoManagerSlowMalloc(manager, bufferBytes_, 16));
+        const auto param = FilterParamOf<ImgDeblockParam>(LargestPicture(settings));
+        if (deblockBuffer_) deblock_.Configure(&param, manager);  // pictures can do without it
+    }
+    if (!OpensCrossFilter(settings)) return 0;
+    const auto param = FilterParamOf<ImgCrossFilterParam>(LargestPicture(settings));
+    return crossFilter_.Configure(&param, manager);
+}
+
+u32 DecoderChain::Configure(const DecoderSettings& settings, ImgBannerLogoParam* movingLogos) {
+    if (const u32 error = SetSource(settings, LargestPicture(settings))) return error;
+    return overlays_.Configure(settings.overlay, movingLogos, manager_);
+}
+
+u32 DecoderChain::SetSource(const DecoderSettings& settings, const DecodedPicture& source) {
+    source_ = {};
+    const u32 motion = motion_.Configure(settings.motion, source.width, source.height, source.imageType, manager_);
+    if (motion) return motion;
+    const ImgResizerParam converter = ResizerParamOf(settings, source);
+    if (const u32 error = converter_.Configure(&converter, manager_)) return error;
+
+    // The filters pass over pictures that don't suit them.
+    const auto crossFilter = FilterParamOf<ImgCrossFilterParam>(source);
+    crossFilterFits_ =
+        crossFilter_.Get() && SuitsCrossFilter(source) && !crossFilter_.Configure(&crossFilter, manager_);
+    const auto deblock = FilterParamOf<ImgDeblockParam>(source);
+    deblockFits_ = Deblocks(settings) && !deblock_.Configure(&deblock, manager_);
+    source_ = source;
+    return 0;
+}
+
+bool DecoderChain::Deblocks(const DecoderSettings& settings) const {
+    return deblock_.Get() && settings.filterMode == kFilterDeblock && settings.param.tOutput.u32YuvType == VID_YUV_420;
+}
+
+u8* DecoderChain::BufferForCodec(const DecoderSettings& settings) const {
+    return Deblocks(settings) ? deblockBuffer_ : decodeBuffer_;
+}
+
+void DecoderChain::ClearBuffers() {
+    for (u8* const buffer : {decodeBuffer_, deblockBuffer_})
+        if (buffer) std::memset(buffer, 0, static_cast<size_t>(bufferBytes_));
+}
+
+u32 DecoderChain::Follow(const DecoderSettings& settings, const VidDecOutput& decoded) {
+    const DecodedPicture source = DeliveredPicture(settings, decoded);
+    return source == source_ ? 0 : SetSource(settings, source);
+}
+
+u32 DecoderChain::Process(const DecoderSettings& settings, u8* decodedPicture, u8* output) const {
+    ImgPicture picture = DecodedPlanes(decodedPicture, source_);
+    u32 error = motion_.Detect(settings.motion, picture.pu8Y);
+    if (!error) error = FilterCrosswise(picture);
+    if (!error) error = Deblock(picture);
+    if (!error) error = Convert(settings, picture, output);
+    if (!error) error = overlays_.Draw(settings.overlay, PlanesOf(output, settings.param.tOutput));
+    return error;
+}
+
+u32 DecoderChain::FilterCrosswise(const ImgPicture& picture) const {
+    if (!crossFilterFits_) return 0;
+    const ImgCrossFilterPlanes planes = {picture.pu8Y, picture.pu8U, picture.pu8V,
+                                         picture.pu8Y, picture.pu8U, picture.pu8V};
+    return ImgCrossFilterProcess(crossFilter_.Get(), &planes);
+}
+
+// Deblocks into the decode buffer, where picture then leads.
+u32 DecoderChain::Deblock(ImgPicture& picture) const {
+    if (!deblockFits_) return 0;
+    constexpr s32 kStrength = 20;
+    const ImgPicture smooth = DecodedPlanes(decodeBuffer_, source_);
+    const ImgDeblockPlanes planes = {picture.pu8Y, picture.pu8U, picture.pu8V, smooth.pu8Y,
+                                     smooth.pu8U,  smooth.pu8V,  kStrength};
+    picture = smooth;
+    return ImgDeblockProcess(deblock_.Get(), &planes);
+}
+
+u32 DecoderChain::Convert(const DecoderSettings& settings, const ImgPicture& picture, u8* output) const {
+    const VidPictureDesc& wanted = settings.param.tOutput;
+    ImgPicture converted = {output, nullptr, nullptr, wanted.l32YStride, wanted.l32ChromaStride, 0};
+    return ImgResizerProcess(converter_.Get(), &picture, &converted);
+}
+
+u32 DecoderChain::GetStatus(const DecoderSettings& settings, VidDecParam& param) const {
+    ImgResizerParam converter = {};  // in direct mode there is none, and its error ends the report
+    if (const u32 error = ImgResizerGetStatus(converter_.Get(), &converter)) return error;
+    param.tOutput = settings.param.tOutput;
+    if (param.ptCrop && param.ptCrop->u32Type == VID_ITEM_DEC_CROP) {
+        *param.ptCrop = settings.crop;
+        param.ptCrop->u32Type = VID_ITEM_DEC_CROP;
+    }
+    if (const u32 error = overlays_.GetStatus(settings.overlay, param.tOverlay)) return error;
+    ImgMotionParam* const areas = param.tMotion.ptParam;
+    param.tMotion = settings.motion.part;
+    param.tMotion.ptParam = areas;
+    return 0;
+}
+
+void DecoderChain::Close() {
+    deblock_.Close();
+    crossFilter_.Close();
+    converter_.Close();
+    overlays_.Close();
+    motion_.Close();
+    for (u8* const buffer : {decodeBuffer_, deblockBuffer_})
+        if (buffer) VideoManagerSlowFree(manager_, buffer);
+}
+
+}  // namespace orv

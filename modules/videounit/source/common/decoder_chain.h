@@ -1,0 +1,54 @@
+// The image modules behind the codec of a decoder, and the buffers between them.
+#pragma once
+
+#include "imagelib/include/img_crossfilter.h"
+#include "imagelib/include/img_deblock.h"
+#include "videounit/source/common/decoder_settings.h"
+#include "videounit/source/common/overlays.h"
+
+namespace orv {
+
+class DecoderChain {
+ public:
+    // Takes the buffers and the filters that an instance has for good.
+    u32 Open(const DecoderSettings& settings, VideoManager* manager);
+
+    // Opens and changes the modules as the settings want it. After a failure, the former settings bring them back;
+    // the host's record of the moving logos is not needed for that.
+    u32 Configure(const DecoderSettings& settings, ImgBannerLogoParam* movingLogos);
+
+    u8* BufferForCodec(const DecoderSettings& settings) const;
+    void ClearBuffers();
+
+    // Follows the codec's pictures in size and fields; a failure leaves it to the next picture to try again.
+    u32 Follow(const DecoderSettings& settings, const VidDecOutput& decoded);
+
+    // Brings the codec's picture into the host's buffer.
+    u32 Process(const DecoderSettings& settings, u8* decodedPicture, u8* output) const;
+
+    u32 GetStatus(const DecoderSettings& settings, VidDecParam& param) const;
+    void Close();
+
+ private:
+    u32 SetSource(const DecoderSettings& settings, const DecodedPicture& source);
+    bool Deblocks(const DecoderSettings& settings) const;
+
+    u32 FilterCrosswise(const ImgPicture& picture) const;
+    u32 Deblock(ImgPicture& picture) const;
+    u32 Convert(const DecoderSettings& settings, const ImgPicture& picture, u8* output) const;
+
+    VideoManager* manager_ = nullptr;
+    s64 bufferBytes_ = 0;
+    u8* decodeBuffer_ = nullptr;
+    u8* deblockBuffer_ = nullptr;  // the codec writes here while pictures are deblocked into the decode buffer
+    DecodedPicture source_;        // what the modules are set up for; empty after a failure
+    bool crossFilterFits_ = false;
+    bool deblockFits_ = false;
+    ImageStage<ImgCrossFilterOpen, ImgCrossFilterSetParam, ImgCrossFilterClose> crossFilter_;
+    ImageStage<ImgDeblockOpen, ImgDeblockSetParam, ImgDeblockClose> deblock_;
+    ImageStage<ImgResizerOpen, ImgResizerSetParam, ImgResizerClose> converter_;
+    MotionStage motion_;
+    Overlays overlays_;
+};
+
+}  // namespace orv

@@ -1,0 +1,142 @@
+#include "videounit/source/common/encoder_chain.h"
+
+#include "videounit/source/common/frame_errors.h"
+#include "videounit/source/common/picture_planes.h"
+
+namespace orv {
+
+void EncoderChain::Open(VideoManager* manager, s32 maxWidth, s32 maxHeight) {
+    manager_ = manager;
+    maxWidth_ = maxWidth;
+    maxHeight_ = maxHeight;
+}
+
+u32 EncoderChain::Configure(EncoderSettings& settings, ImgBannerLogoParam* movingLogos) {
+    if (settings.direct) return 0;
+    u32 error = ConfigureConverter(settings);
+    if (!error) error = ConfigureMotion(settings);
+    if (!error) error = ConfigureNoiseFilter(settings);
+    if (!error) error = ConfigureDeinterlacer(settings);
+    if (!error) error = overlays_.Configure(settings.overlay, movingLogos, manager_);
+    return error;
+}
+
+u32 EncoderChain::ConfigureConverter(const EncoderSettings& settings) {
+    if (!converted_) {
+        const s64 bytes = EncoderPictureBytes(maxWidth_, maxHeight_);
+        converted_ = static_cast<u8*>(VideoManagerSlowMalloc(manager_, bytes, 16));
+        if (!converted_) return kFrameErrors["ERR_VID_ENC_OPEN_MALLOC_INPUT_IMAGE"];
+    }
+    const ImgResizerParam param = ResizerParamOf(settings);
+    return converter_.Configure(&param, manager_);
+}
+
+u32 EncoderChain::ConfigureMotion(const EncoderSettings& settings) {
+    const VidPictureDesc& picture = settings.picture;
+    return motion_.Configure(settings.motion, picture.l32Width, picture.l32Height, picture.l32ImageType, manager_);
+}
+
+u32 EncoderChain::ReserveMotion(const EncoderSettings& settings) {
+    if (settings.motion.part.l32Mode != kMotionReserved) return 0;
+    EncoderSettings reserved = settings;
+    reserved.motion.part.l32Mode = kMotionOn;
+    reserved.motion.hasParam = true;
+    reserved.motion.param = {};
+    reserved.motion.param.s16Sensitivity = 1;
+    reserved.motion.param.s16AreaCount = 1;
+    reserved.motion.param.atArea[0] = {1, 1, 1, 1};
+    return ConfigureMotion(reserved);
+}
+
+u32 EncoderChain::ConfigureNoiseFilter(const EncoderSettings& settings) {
+    if (!settings.noiseFilter) return 0;
+    const ImgTemporalFilterParam param = NoiseFilterParamOf(settings);
+    s32 bytes = 0;
+    if (const u32 error = ImgTemporalFilterGetMemSize(&param, &bytes)) return error;
+    if (!noiseFilter_.Get()) {
+        noiseFilterBytes_ = bytes;
+        return noiseFilter_.Configure(&param, manager_);
+    }
+    ImgTemporalFilterParam current = {};
+    ImgTemporalFilterGetStatus(noiseFilter_.Get(), &current);
+    // Left alone, the filter keeps the strength that a debug command gave it.
+    if (current.l32Width == param.l32Width && current.l32Height == param.l32Height) return 0;
+    if (bytes > noiseFilterBytes_) return kFrameErrors["ERR_VID_ENC_TEMFILTER_SET_PARAM_MEM_NOT_ENOUGH"];
+    return noiseFilter_.Configure(&param, manager_);
+}
+
+u32 EncoderChain::ConfigureDeinterlacer(EncoderSettings& settings) {
+    if (!settings.deinterlace) return 0;
+    const u32 error = deinterlacer_.Configure(&settings.deinterlacer, manager_);
+    if (!error || settings.deinterlaceAsked) return error;
+    settings.deinterlace = false;
+    return 0;
+}
+
+u32 EncoderChain::Process(const EncoderSettings& settings, VidEncInput& coded) {
+    if (const u32 error = Convert(settings, coded)) return error;
+    const ImgPicture picture = PlanesOf(coded.pu8Picture, settings.picture);
+    u32 error = motion_.Detect(settings.motion, picture.pu8Y);
+    if (!error) error = FilterNoise(settings, picture);
+    if (!error) error = Deinterlace(settings, picture);
+    if (!error) error = overlays_.Draw(settings.overlay, picture);
+    return error;
+}
+
+u32 EncoderChain::Convert(const EncoderSettings& settings, VidEncInput& coded) {
+    if (!settings.convert) return 0;
+    const VidPictureDesc& input = settings.input;
+    ImgPicture source = {coded.pu8Picture, nullptr, nullptr, input.l32YStride, input.l32ChromaStride, 0};
+    if (input.u32YuvType == VID_YUV_YV12) source = PlanesOf(coded.pu8Picture, input);
+    ImgPicture converted = PlanesOf(converted_, settings.picture);
+    if (const u32 error = ImgResizerProcess(converter_.Get(), &source, &converted)) return error;
+    coded.pu8Picture = converted_;
+    // A scene change is worth a key picture.
+    if (input.u32YuvType == VID_YUV_422) coded.l32ForceKey = coded.l32ForceKey || converted.l32Flag;
+    return 0;
+}
+
+// In direct mode no filter is at work; one that was asked for nevertheless refuses by itself.
+u32 EncoderChain::FilterNoise(const EncoderSettings& settings, const ImgPicture& picture) const {
+    if (!settings.noiseFilter) return 0;
+    return ImgTemporalFilterProcess(settings.direct ? nullptr : noiseFilter_.Get(), &picture);
+}
+
+u32 EncoderChain::Deinterlace(const EncoderSettings& settings, const ImgPicture& picture) const {
+    if (!settings.deinterlace) return 0;
+    return ImgDeinterlaceProcess(settings.direct ? nullptr : deinterlacer_.Get(), &picture);
+}
+
+u32 EncoderChain::GetStatus(const EncoderSettings& settings, VidEncParam& param) const {
+    if (const u32 error = overlays_.GetStatus(settings.overlay, param.tOverlay)) return error;
+    ImgResizerParam converter = {};  // in direct mode there is none, and its error ends the report
+    if (const u32 error = ImgResizerGetStatus(converter_.Get(), &converter)) return error;
+    param.tInput = settings.input;
+    param.tPicture = settings.given;
+
+    if (!motion_.IsOpen()) return 0;
+    ImgMotionParam* const areas = param.tMotion.ptParam;
+    param.tMotion = settings.motion.part;
+    param.tMotion.u8UserByte = 0;
+    param.tMotion.ptParam = areas;
+    return areas ? motion_.GetAreas(areas) : 0;
+}
+
+u32 EncoderChain::Debug(const EncoderSettings& settings, const char* command, u32 refusal) const {
+    u32 answer = refusal;
+    if (settings.motion.part.l32Mode == kMotionOn) answer = motion_.Debug(command);
+    if (answer && settings.noiseFilter) answer = ImgTemporalFilterDebug(noiseFilter_.Get(), command);
+    return answer;
+}
+
+u32 EncoderChain::Close() {
+    const u32 noiseFilter = noiseFilter_.Close();
+    const u32 converter = converter_.Close();
+    overlays_.Close();
+    motion_.Close();
+    deinterlacer_.Close();
+    if (converted_) VideoManagerSlowFree(manager_, converted_);
+    return noiseFilter ? noiseFilter : converter;
+}
+
+}  // namespace orv
