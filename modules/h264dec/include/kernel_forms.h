@@ -25,12 +25,14 @@ IntraPredKernel H264DecIntraPredChroma_c, H264DecIntraPred16x16_c;
 LumaDcKernel H264DecLumaDCIHadamard4x4_c;
 SaveNeighbourKernel H264DecSaveMBNeighbour_c;
 AddResidualKernel H264DecAddiDCT4x4_c, H264DecAddiDCT4x4Quad_c;
-MbKernel H264DecDeblockMB_c;
+MbKernel H264DecDeblockMB_c, H264DecDeblockMB_sse2, H264DecDeblockMB_ssse3;
 IntraPred8x8Kernel H264DecIntraPred8x8_c;
 IntraPredKernel H264DecIntraPred4x4_c;
 McChromaKernel H264DecMcChroma4x4_c, H264DecMcChroma8x8_c;
 McChromaUVKernel H264DecMcChromaUV4x4_c, H264DecMcChromaUV8x8_c;
 McLumaKernel H264DecMcLuma4x4_c, H264DecMcLuma8x8_c, H264DecMcLuma16x16_c;
+McLumaKernel H264DecMcLuma4x4_sse2, H264DecMcLuma8x8_sse2, H264DecMcLuma16x16_sse2;
+McLumaKernel H264DecMcLuma4x4_ssse3, H264DecMcLuma8x8_ssse3, H264DecMcLuma16x16_ssse3;
 MbKernel H264DecGetStrength_c;
 
 }  // namespace orv::h264dec

@@ -1,0 +1,167 @@
+// The deblocking filter of H.264 for files with SSE2 or later instructions: a whole edge at once, one vector for each
+// row of samples along it, p3 to p0 before the edge and q0 to q3 behind it.
+#pragma once
+
+#include "common/simd/vectors.h"
+
+namespace orv::h264 {
+namespace {
+
+using simd::Vector;
+
+// Per sample; alpha and beta are one less than in the tables and must not have been 0. A tC0 of 0xFF leaves the sample
+// alone.
+struct EdgeLimits {
+    Vector alpha, beta, tc0;
+};
+
+// 0xFF where |a - b| <= limit.
+inline Vector Near(Vector a, Vector b, Vector limit) {
+    const Vector distance = _mm_or_si128(_mm_subs_epu8(a, b), _mm_subs_epu8(b, a));
+    return _mm_cmpeq_epi8(_mm_min_epu8(distance, limit), distance);
+}
+
+inline Vector FilteredSamples(Vector p1, Vector p0, Vector q0, Vector q1, const EdgeLimits& limits) {
+    return _mm_and_si128(Near(p0, q0, limits.alpha),
+                         _mm_and_si128(Near(p1, p0, limits.beta), Near(q1, q0, limits.beta)));
+}
+
+// (a + b) >> 1
+inline Vector AverageDown(Vector a, Vector b) {
+    return _mm_sub_epi8(_mm_avg_epu8(a, b), _mm_and_si128(_mm_xor_si128(a, b), _mm_set1_epi8(1)));
+}
+
+// Moves p0 and q0 towards each other by Clip3(-tc, tc, (4 * (q0 - p0) + (p1 - q1) + 4) >> 3). That value plus 161
+// comes out of averages that each add a constant.
+inline void MoveTogether(Vector p1, Vector& p0, Vector& q0, Vector q1, Vector tc) {
+    const Vector ones = _mm_set1_epi8(-1), middle = _mm_set1_epi8(static_cast<s8>(161));
+    const Vector odd = _mm_and_si128(_mm_xor_si128(p0, q0), _mm_set1_epi8(1));
+    const Vector outer = _mm_avg_epu8(_mm_avg_epu8(p1, _mm_xor_si128(q1, ones)), _mm_set1_epi8(3));
+    const Vector sum = _mm_adds_epu8(_mm_avg_epu8(outer, odd), _mm_avg_epu8(q0, _mm_xor_si128(p0, ones)));
+    const Vector up = _mm_min_epu8(_mm_subs_epu8(sum, middle), tc), down = _mm_min_epu8(_mm_subs_epu8(middle, sum), tc);
+    p0 = _mm_subs_epu8(_mm_adds_epu8(p0, up), down);
+    q0 = _mm_subs_epu8(_mm_adds_epu8(q0, down), up);
+}
+
+// Strengths 1 to 3.
+inline void FilterLumaNormal(Vector p2, Vector& p1, Vector& p0, Vector& q0, Vector& q1, Vector q2,
+                             const EdgeLimits& limits) {
+    const Vector used = _mm_cmpgt_epi8(limits.tc0, _mm_set1_epi8(-1));
+    const Vector filtered = _mm_and_si128(FilteredSamples(p1, p0, q0, q1, limits), used);
+    const Vector tc0 = _mm_and_si128(limits.tc0, filtered);
+    const Vector smoothP = _mm_and_si128(Near(p2, p0, limits.beta), filtered);
+    const Vector smoothQ = _mm_and_si128(Near(q2, q0, limits.beta), filtered);
+    const Vector tc = _mm_sub_epi8(_mm_sub_epi8(tc0, smoothP), smoothQ);
+
+    const Vector middle = _mm_avg_epu8(p0, q0);
+    const auto smooth = [&](Vector outer, Vector sample, Vector where) {
+        const Vector range = _mm_and_si128(tc0, where);
+        const Vector low = _mm_subs_epu8(sample, range), high = _mm_adds_epu8(sample, range);
+        return _mm_min_epu8(_mm_max_epu8(AverageDown(outer, middle), low), high);
+    };
+    const Vector newP1 = smooth(p2, p1, smoothP), newQ1 = smooth(q2, q1, smoothQ);
+    MoveTogether(p1, p0, q0, q1, tc);
+    p1 = newP1;
+    q1 = newQ1;
+}
+
+inline Vector Choose(Vector mask, Vector yes, Vector no) {
+    return _mm_or_si128(_mm_and_si128(mask, yes), _mm_andnot_si128(mask, no));
+}
+
+// (2 * a + b + c + 2) >> 2
+inline Vector WeightedAverage(Vector a, Vector b, Vector c) {
+    return _mm_avg_epu8(a, AverageDown(b, c));
+}
+
+// One side of an edge of strength 4: s0 to s3 lead away from it, o0 and o1 stand on the other side.
+inline void FilterLumaStrongSide(Vector s3, Vector& s2, Vector& s1, Vector& s0, Vector o0, Vector o1, Vector filtered,
+                                 Vector smooth) {
+    const auto half = [&](auto words, Vector& new0, Vector& new1, Vector& new2) {
+        const auto add = [](Vector a, Vector b) { return _mm_add_epi16(a, b); };
+        const Vector two = _mm_set1_epi16(2), w2 = words(s2);
+        const Vector sum = add(add(words(s1), words(s0)), add(words(o0), two));  // + 2
+        const Vector sum2 = add(sum, w2);
+        new0 = _mm_srli_epi16(add(add(sum, sum), add(w2, words(o1))), 3);
+        new1 = _mm_srli_epi16(sum2, 2);
+        const Vector outer = add(words(s3), w2);
+        new2 = _mm_srli_epi16(add(add(sum2, two), add(outer, outer)), 3);
+    };
+    Vector low[3], high[3];
+    half(simd::LowWords, low[0], low[1], low[2]);
+    half(simd::HighWords, high[0], high[1], high[2]);
+    const Vector weak = WeightedAverage(s1, s0, o1);
+    s0 = Choose(filtered, Choose(smooth, _mm_packus_epi16(low[0], high[0]), weak), s0);
+    s1 = Choose(smooth, _mm_packus_epi16(low[1], high[1]), s1);
+    s2 = Choose(smooth, _mm_packus_epi16(low[2], high[2]), s2);
+}
+
+// Strength 4; `alpha` is the threshold of the table. limits.tc0 is not used.
+inline void FilterLumaStrong(Vector p3, Vector& p2, Vector& p1, Vector& p0, Vector& q0, Vector& q1, Vector& q2,
+                             Vector q3, const EdgeLimits& limits, s32 alpha) {
+    const Vector filtered = FilteredSamples(p1, p0, q0, q1, limits);
+    const Vector flat = _mm_and_si128(Near(p0, q0, _mm_set1_epi8(static_cast<s8>((alpha >> 2) + 1))), filtered);
+    const Vector smoothP = _mm_and_si128(Near(p2, p0, limits.beta), flat);
+    const Vector smoothQ = _mm_and_si128(Near(q2, q0, limits.beta), flat);
+    const Vector oldP0 = p0, oldP1 = p1;
+    FilterLumaStrongSide(p3, p2, p1, p0, q0, q1, filtered, smoothP);
+    FilterLumaStrongSide(q3, q2, q1, q0, oldP0, oldP1, filtered, smoothQ);
+}
+
+inline void FilterChromaNormal(Vector p1, Vector& p0, Vector& q0, Vector q1, const EdgeLimits& limits) {
+    const Vector used = _mm_cmpgt_epi8(limits.tc0, _mm_set1_epi8(-1));
+    const Vector filtered = _mm_and_si128(FilteredSamples(p1, p0, q0, q1, limits), used);
+    const Vector tc = _mm_and_si128(_mm_add_epi8(limits.tc0, _mm_set1_epi8(1)), filtered);
+    MoveTogether(p1, p0, q0, q1, tc);
+}
+
+inline void FilterChromaStrong(Vector p1, Vector& p0, Vector& q0, Vector q1, const EdgeLimits& limits) {
+    const Vector filtered = FilteredSamples(p1, p0, q0, q1, limits);
+    const Vector newP0 = WeightedAverage(p1, p0, q1);
+    q0 = Choose(filtered, WeightedAverage(q1, q0, p1), q0);
+    p0 = Choose(filtered, newP0, p0);
+}
+
+// Sixteen rows of eight bytes become eight rows of sixteen.
+inline void TransposeIn(const u8* const (&rows)[2], ptrdiff_t stride, Vector (&columns)[8]) {
+    Vector a[8], b[8];  // rows i and i + 8 side by side, then interleaved step by step
+    for (s32 i = 0; i < 8; ++i)
+        a[i] = _mm_unpacklo_epi8(simd::Load8(rows[0] + i * stride), simd::Load8(rows[1] + i * stride));
+    for (s32 i = 0; i < 4; ++i) {
+        b[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
+        b[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
+    }
+    for (s32 i = 0; i < 4; ++i) {
+        a[2 * i] = _mm_unpacklo_epi8(b[i], b[i + 4]);
+        a[2 * i + 1] = _mm_unpackhi_epi8(b[i], b[i + 4]);
+    }
+    for (s32 i = 0; i < 4; ++i) {
+        columns[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
+        columns[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
+    }
+}
+
+inline void TransposeOut(const Vector (&columns)[8], u8* const (&rows)[2], ptrdiff_t stride) {
+    Vector a[8], b[8];
+    for (s32 i = 0; i < 4; ++i) {
+        a[2 * i] = _mm_unpacklo_epi8(columns[i], columns[i + 4]);
+        a[2 * i + 1] = _mm_unpackhi_epi8(columns[i], columns[i + 4]);
+    }
+    for (s32 i = 0; i < 4; ++i) {
+        b[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
+        b[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
+    }
+    for (s32 i = 0; i < 4; ++i) {
+        a[2 * i] = _mm_unpacklo_epi8(b[i], b[i + 4]);
+        a[2 * i + 1] = _mm_unpackhi_epi8(b[i], b[i + 4]);
+    }
+    for (s32 i = 0; i < 4; ++i) {
+        simd::Store8(rows[0] + 2 * i * stride, a[i]);
+        simd::StoreHigh8(rows[0] + (2 * i + 1) * stride, a[i]);
+        simd::Store8(rows[1] + 2 * i * stride, a[i + 4]);
+        simd::StoreHigh8(rows[1] + (2 * i + 1) * stride, a[i + 4]);
+    }
+}
+
+}  // namespace
+}  // namespace orv::h264
