@@ -32,6 +32,80 @@ constexpr auto kLuma = [](auto kernel, KernelRun& run) {
             kernel(run.Output<u8>(16 * 64), dstStride, src, stride, H264DecMv{x, y}, height);
 };
 
+constexpr auto kChroma = [](auto kernel, KernelRun& run) {
+    const s32 stride = run.Pick({40, 48, 64});
+    const H264DecMv mv = {static_cast<s16>(run.Number(-9, 9)), static_cast<s16>(run.Number(-9, 9))};
+    const u8* const src = Reference(run, stride);
+    kernel(run.Output<u8>(8 * 64), run.Pick({8, 24, 64}), src, stride, mv, run.Pick({2, 4, 8}));
+};
+
+constexpr auto kChromaUV = [](auto kernel, KernelRun& run) {
+    const s32 stride = run.Pick({40, 48, 64});
+    const H264DecMv mv = {static_cast<s16>(run.Number(-9, 9)), static_cast<s16>(run.Number(-9, 9))};
+    const u8 *const u = Reference(run, stride), *const v = Reference(run, stride);
+    u8 *const dstU = run.Output<u8>(8 * 64), *const dstV = run.Output<u8>(8 * 64);
+    kernel(dstU, dstV, run.Pick({8, 24, 64}), u, v, stride, mv, run.Pick({2, 4, 8}));
+};
+
+constexpr auto kAverage = [](auto kernel, KernelRun& run) {
+    const u8 *const a = run.Input<u8>(16 * 64), *const b = run.Input<u8>(16 * 64);
+    kernel(a, run.Pick({16, 64}), b, run.Pick({16, 24}), run.Output<u8>(16 * 64), run.Pick({16, 64}),
+           run.Pick({4, 8, 16}));
+};
+
+constexpr auto kWeigh = [](auto kernel, KernelRun& run) {
+    const s32 width = run.Pick({2, 4, 8, 16});
+    kernel(run.Output<u8>(16 * 64), run.Pick({16, 64}), width, run.Pick({width, width / 2}), run.Number(-128, 127),
+           run.Number(-128, 127), run.Number(0, 7));
+};
+
+constexpr auto kWeighTwo = [](auto kernel, KernelRun& run) {
+    const s32 width = run.Pick({2, 4, 8, 16});
+    const u8* const other = run.Input<u8>(16 * 16);
+    kernel(run.Output<u8>(16 * 64), run.Pick({16, 64}), other, run.Pick({8, 16}), run.Pick({width, width / 2}), width,
+           run.Number(-128, 128), run.Number(-128, 128), run.Number(-128, 127), run.Number(1, 8));
+};
+
+constexpr auto kCopyPicture = [](auto kernel, KernelRun& run) {
+    const s32 width = run.Pick({16, 48, 96, 100}), height = run.Pick({2, 14}), stride = run.Pick({128, 160});
+    const u8* const y = run.Input<u8>(14 * 160);
+    const u8 *const u = run.Input<u8>(7 * 80), *const v = run.Input<u8>(7 * 80);
+    u8* const out = run.Output<u8>(14 * 100 * 3 / 2, 0, 0, static_cast<u32>(run.Pick({1, 16})));
+    kernel(y, u, v, stride, out, out + width * height, out + width * height * 5 / 4, width, height);
+};
+
+constexpr auto kTwoLine = [](auto kernel, KernelRun& run) {
+    kernel(Reference(run, 48), 48, run.Output<u8>(16 * 64), run.Pick({16, 64}));
+};
+
+// What an intra macroblock finds when it comes next.
+constexpr auto kSaveNeighbour = [](auto kernel, KernelRun& run) {
+    auto context = std::make_unique<H264DecSliceContext>();
+    H264DecReconState& recon = context->tRecon;
+    context->tPic.l32YStride = 48;
+    context->tPic.l32UVStride = 24;
+    context->u16MbX = static_cast<u16>(run.Pick({0, 1}));
+    recon.pu8MbY = run.Output<u8>(16 * 48);
+    recon.pu8MbU = run.Output<u8>(8 * 24);
+    recon.pu8MbV = run.Output<u8>(8 * 24);
+    recon.pu8TopY = run.Output<u8>(48);
+    recon.pu8TopU = run.Output<u8>(24);
+    recon.pu8TopV = run.Output<u8>(24);
+    kernel(*context, kMbIntra4x4);
+    const auto keep = [&](const u8* samples, size_t count) { std::memcpy(run.Output<u8>(count), samples, count); };
+    keep(recon.au8LeftY, 16);
+    keep(recon.au8LeftU, 8);
+    keep(recon.au8LeftV, 8);
+    const u8 corners[3] = {recon.u8CornerY, recon.u8CornerU, recon.u8CornerV};
+    keep(corners, 3);
+};
+
+// Any coefficients: damaged streams must look the same on all processors.
+constexpr auto kResidual = [](auto kernel, KernelRun& run) {
+    const s16* const coeff = run.Pick({0, 1}) ? run.Input<s16>(64, -2000, 2000, 16) : run.Input<s16>(64, 0, 0, 16);
+    kernel(coeff, run.Output<u8>(8 * 64), run.Pick({8, 48, 64}));
+};
+
 // A whole macroblock of a picture with its neighbours' samples, and strengths as they occur: 4 fills an outer edge.
 constexpr auto kDeblock = [](auto kernel, KernelRun& run) {
     auto context = std::make_unique<H264DecSliceContext>();
@@ -70,6 +144,25 @@ TEST(H264DecKernels, FasterFormsEqualThePortableOnes) {
     CompareKernels("luma 4, SSSE3", H264DecMcLuma4x4_c, H264DecMcLuma4x4_ssse3, kSsse3, kLuma<4>);
     CompareKernels("luma 8, SSSE3", H264DecMcLuma8x8_c, H264DecMcLuma8x8_ssse3, kSsse3, kLuma<8>);
     CompareKernels("luma 16, SSSE3", H264DecMcLuma16x16_c, H264DecMcLuma16x16_ssse3, kSsse3, kLuma<16>);
+    CompareKernels("chroma 4", H264DecMcChroma4x4_c, H264DecMcChroma4x4_sse2, kSse2, kChroma);
+    CompareKernels("chroma 8", H264DecMcChroma8x8_c, H264DecMcChroma8x8_sse2, kSse2, kChroma);
+    CompareKernels("chroma 4, SSSE3", H264DecMcChroma4x4_c, H264DecMcChroma4x4_ssse3, kSsse3, kChroma);
+    CompareKernels("chroma 8, SSSE3", H264DecMcChroma8x8_c, H264DecMcChroma8x8_ssse3, kSsse3, kChroma);
+    CompareKernels("chroma 2 x 4", H264DecMcChromaUV4x4_c, H264DecMcChromaUV4x4_sse2, kSse2, kChromaUV);
+    CompareKernels("chroma 2 x 8", H264DecMcChromaUV8x8_c, H264DecMcChromaUV8x8_sse2, kSse2, kChromaUV);
+    CompareKernels("chroma 2 x 4, SSSE3", H264DecMcChromaUV4x4_c, H264DecMcChromaUV4x4_ssse3, kSsse3, kChromaUV);
+    CompareKernels("chroma 2 x 8, SSSE3", H264DecMcChromaUV8x8_c, H264DecMcChromaUV8x8_ssse3, kSsse3, kChromaUV);
+    CompareKernels("average 4", H264DecPixAvg4x4_c, H264DecPixAvg4x4_sse2, kSse2, kAverage);
+    CompareKernels("average 8", H264DecPixAvg8x8_c, H264DecPixAvg8x8_sse2, kSse2, kAverage);
+    CompareKernels("average 16", H264DecPixAvg16x16_c, H264DecPixAvg16x16_sse2, kSse2, kAverage);
+    CompareKernels("weights, one list", H264DecWeightedPred_c, H264DecWeightedPred_sse2, kSse2, kWeigh, 2000);
+    CompareKernels("weights, two lists", H264DecWeightedBiPred_c, H264DecWeightedBiPred_sse2, kSse2, kWeighTwo, 2000);
+    CompareKernels("picture copy", H264DecCopyPicture420_c, H264DecCopyPicture420_sse2, kSse2, kCopyPicture);
+    CompareKernels("two lines", H264DecInterpTwoLine16x16_c, H264DecInterpTwoLine16x16_sse2, kSse2, kTwoLine);
+    CompareKernels("neighbours", H264DecSaveMBNeighbour_c, H264DecSaveMBNeighbour_sse2, kSse2, kSaveNeighbour);
+    CompareKernels("residual 8x8", H264DecAddiDCT8x8_c, H264DecAddiDCT8x8_sse2, kSse2, kResidual);
+    CompareKernels("residual 4x4", H264DecAddiDCT4x4_c, H264DecAddiDCT4x4_sse2, kSse2, kResidual);
+    CompareKernels("residual 4 x 4x4", H264DecAddiDCT4x4Quad_c, H264DecAddiDCT4x4Quad_sse2, kSse2, kResidual);
     CompareKernels("deblocking", H264DecDeblockMB_c, H264DecDeblockMB_sse2, kSse2, kDeblock, 3000);
     CompareKernels("deblocking, SSSE3", H264DecDeblockMB_c, H264DecDeblockMB_ssse3, kSsse3, kDeblock, 3000);
 }

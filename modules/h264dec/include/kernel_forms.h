@@ -15,24 +15,31 @@ using LumaDcKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecL
 using SaveNeighbourKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecSaveMBNeighbour)>;
 using IntraPred8x8Kernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecIntraPred8x8)>;
 
-WeightedBiPredKernel H264DecWeightedBiPred_c;
-WeightedPredKernel H264DecWeightedPred_c;
-CopyPictureKernel H264DecCopyPicture420_c;
-AddResidualKernel H264DecAddiDCT8x8_c;
-PixAvgKernel H264DecPixAvg2x2_c, H264DecPixAvg4x4_c, H264DecPixAvg8x8_c, H264DecPixAvg16x16_c;
-TwoLineKernel H264DecInterpTwoLine16x16_c;
-IntraPredKernel H264DecIntraPredChroma_c, H264DecIntraPred16x16_c;
+WeightedBiPredKernel H264DecWeightedBiPred_c, H264DecWeightedBiPred_sse2;
+WeightedPredKernel H264DecWeightedPred_c, H264DecWeightedPred_sse2;
+CopyPictureKernel H264DecCopyPicture420_c, H264DecCopyPicture420_sse2;
+AddResidualKernel H264DecAddiDCT8x8_c, H264DecAddiDCT8x8_sse2;
+PixAvgKernel H264DecPixAvg2x2_c;
+PixAvgKernel H264DecPixAvg4x4_c, H264DecPixAvg4x4_sse2;
+PixAvgKernel H264DecPixAvg8x8_c, H264DecPixAvg8x8_sse2;
+PixAvgKernel H264DecPixAvg16x16_c, H264DecPixAvg16x16_sse2;
+TwoLineKernel H264DecInterpTwoLine16x16_c, H264DecInterpTwoLine16x16_sse2;
+IntraPredKernel H264DecIntraPredChroma_c;
+IntraPredKernel H264DecIntraPred16x16_c;
 LumaDcKernel H264DecLumaDCIHadamard4x4_c;
-SaveNeighbourKernel H264DecSaveMBNeighbour_c;
-AddResidualKernel H264DecAddiDCT4x4_c, H264DecAddiDCT4x4Quad_c;
+SaveNeighbourKernel H264DecSaveMBNeighbour_c, H264DecSaveMBNeighbour_sse2;
+AddResidualKernel H264DecAddiDCT4x4_c, H264DecAddiDCT4x4_sse2;
+AddResidualKernel H264DecAddiDCT4x4Quad_c, H264DecAddiDCT4x4Quad_sse2;
 MbKernel H264DecDeblockMB_c, H264DecDeblockMB_sse2, H264DecDeblockMB_ssse3;
 IntraPred8x8Kernel H264DecIntraPred8x8_c;
 IntraPredKernel H264DecIntraPred4x4_c;
-McChromaKernel H264DecMcChroma4x4_c, H264DecMcChroma8x8_c;
-McChromaUVKernel H264DecMcChromaUV4x4_c, H264DecMcChromaUV8x8_c;
-McLumaKernel H264DecMcLuma4x4_c, H264DecMcLuma8x8_c, H264DecMcLuma16x16_c;
-McLumaKernel H264DecMcLuma4x4_sse2, H264DecMcLuma8x8_sse2, H264DecMcLuma16x16_sse2;
-McLumaKernel H264DecMcLuma4x4_ssse3, H264DecMcLuma8x8_ssse3, H264DecMcLuma16x16_ssse3;
+McChromaKernel H264DecMcChroma4x4_c, H264DecMcChroma4x4_sse2, H264DecMcChroma4x4_ssse3;
+McChromaKernel H264DecMcChroma8x8_c, H264DecMcChroma8x8_sse2, H264DecMcChroma8x8_ssse3;
+McChromaUVKernel H264DecMcChromaUV4x4_c, H264DecMcChromaUV4x4_sse2, H264DecMcChromaUV4x4_ssse3;
+McChromaUVKernel H264DecMcChromaUV8x8_c, H264DecMcChromaUV8x8_sse2, H264DecMcChromaUV8x8_ssse3;
+McLumaKernel H264DecMcLuma4x4_c, H264DecMcLuma4x4_sse2, H264DecMcLuma4x4_ssse3;
+McLumaKernel H264DecMcLuma8x8_c, H264DecMcLuma8x8_sse2, H264DecMcLuma8x8_ssse3;
+McLumaKernel H264DecMcLuma16x16_c, H264DecMcLuma16x16_sse2, H264DecMcLuma16x16_ssse3;
 MbKernel H264DecGetStrength_c;
 
 }  // namespace orv::h264dec

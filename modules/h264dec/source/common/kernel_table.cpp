@@ -1,5 +1,6 @@
 #include "h264dec/include/kernel_forms.h"
 #include "h264dec/include/macroblock_layer.h"
+#include "videounit/include/cpu_features.h"
 
 namespace orv::h264dec {
 
@@ -38,6 +39,51 @@ H264DecKernelTable H264DecDspTable = {
     .H264DecCavlcDecodeMB = H264DecCavlcDecodeMB_c,
 };
 
-void H264DecGlobalInit() {}
+namespace {
+
+void InstallSse2Kernels(H264DecKernelTable& table) {
+    table.H264DecWeightedBiPred = H264DecWeightedBiPred_sse2;
+    table.H264DecWeightedPred = H264DecWeightedPred_sse2;
+    table.H264DecCopyPicture420 = H264DecCopyPicture420_sse2;
+    table.H264DecAddiDCT8x8 = H264DecAddiDCT8x8_sse2;
+    table.H264DecPixAvg4x4 = H264DecPixAvg4x4_sse2;
+    table.H264DecPixAvg8x8 = H264DecPixAvg8x8_sse2;
+    table.H264DecPixAvg16x16 = H264DecPixAvg16x16_sse2;
+    table.H264DecInterpTwoLine16x16 = H264DecInterpTwoLine16x16_sse2;
+    table.H264DecSaveMBNeighbour = H264DecSaveMBNeighbour_sse2;
+    table.H264DecAddiDCT4x4 = H264DecAddiDCT4x4_sse2;
+    table.H264DecAddiDCT4x4Quad = H264DecAddiDCT4x4Quad_sse2;
+    table.H264DecDeblockMB = H264DecDeblockMB_sse2;
+    table.H264DecMcChroma4x4 = H264DecMcChroma4x4_sse2;
+    table.H264DecMcChroma8x8 = H264DecMcChroma8x8_sse2;
+    table.H264DecMcChromaUV4x4 = H264DecMcChromaUV4x4_sse2;
+    table.H264DecMcChromaUV8x8 = H264DecMcChromaUV8x8_sse2;
+    table.H264DecMcLuma4x4 = H264DecMcLuma4x4_sse2;
+    table.H264DecMcLuma8x8 = H264DecMcLuma8x8_sse2;
+    table.H264DecMcLuma16x16 = H264DecMcLuma16x16_sse2;
+}
+
+void InstallSsse3Kernels(H264DecKernelTable& table) {
+    table.H264DecDeblockMB = H264DecDeblockMB_ssse3;
+    table.H264DecMcChroma4x4 = H264DecMcChroma4x4_ssse3;
+    table.H264DecMcChroma8x8 = H264DecMcChroma8x8_ssse3;
+    table.H264DecMcChromaUV4x4 = H264DecMcChromaUV4x4_ssse3;
+    table.H264DecMcChromaUV8x8 = H264DecMcChromaUV8x8_ssse3;
+    table.H264DecMcLuma4x4 = H264DecMcLuma4x4_ssse3;
+    table.H264DecMcLuma8x8 = H264DecMcLuma8x8_ssse3;
+    table.H264DecMcLuma16x16 = H264DecMcLuma16x16_ssse3;
+}
+
+bool SelectKernels(u32 features) {
+    if (features & VID_CPU_SSE2) InstallSse2Kernels(H264DecDspTable);
+    if (features & VID_CPU_SSSE3) InstallSsse3Kernels(H264DecDspTable);
+    return true;
+}
+
+}  // namespace
+
+void H264DecGlobalInit() {
+    [[maybe_unused]] static const bool once = SelectKernels(VidCpuDetect());
+}
 
 }  // namespace orv::h264dec
