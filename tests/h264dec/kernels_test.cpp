@@ -137,6 +137,65 @@ constexpr auto kDeblock = [](auto kernel, KernelRun& run) {
     kernel(*context);
 };
 
+// Motion of a macroblock in quadrants or smaller blocks, from few vectors and pictures so that many are alike.
+void MakeMotion(KernelRun& run, H264DecMbMotion& motion, bool lists, bool split) {
+    for (s32 quadrant = 0; quadrant < 4; ++quadrant) {
+        const s32 used = lists ? run.Pick({1, 2, 3}) : 1;  // bit 0 list 0, bit 1 list 1
+        const u64 pictures[2] = {static_cast<u64>(run.Pick({1, 1, 2})) << 33, static_cast<u64>(run.Pick({1, 2, 2}))
+                                                                                  << 33};
+        for (s32 block = 4 * quadrant; block < 4 * quadrant + 4; ++block) {
+            for (s32 list = 0; list < 2; ++list) {
+                const bool first = block % 4 == 0 || split;
+                H264DecMv* const mvs = list ? motion.atMvL1 : motion.atMvL0;
+                const s32 far = run.Pick({0, 0, 0, 32767, -32768});
+                const H264DecMv mv = {static_cast<s16>(far ? far : run.Number(-4, 4)),
+                                      static_cast<s16>(run.Number(-2, 2))};
+                const bool on = used >> list & 1;
+                mvs[block] = !on ? H264DecMv{} : first ? mv : mvs[block - 1];
+                (list ? motion.au64RefPicL1 : motion.au64RefPicL0)[block] = on ? pictures[list] : 0;
+            }
+        }
+    }
+}
+
+template <u8 kSliceType>
+constexpr auto kStrength = [](auto kernel, KernelRun& run) {
+    auto context = std::make_unique<H264DecSliceContext>();
+    auto mb = std::make_unique<H264DecMBInfo>();
+    H264DecMbNbInfo neighbours[3] = {};  // left, top, current
+    std::vector<H264DecMbMotion> motion(4);
+    context->ptMBInfo = mb.get();
+    context->ptLeftMbNb = &neighbours[0];
+    context->ptTopMbNb = &neighbours[1];
+    context->ptCurMbNb = &neighbours[2];
+    context->u16MbX = static_cast<u16>(run.Pick({0, 1, 1, 1}));
+    context->u16MbY = static_cast<u16>(run.Pick({0, 1, 1, 1}));
+    context->tPic.l32MotionPitch = 2;
+    context->tPic.u8PicStructure = static_cast<u8>(run.Pick({kFrame, kFrame, kTopField}));
+    context->tSlice.u8SliceType = kSliceType;
+    context->tSlice.u8DisableDeblock = static_cast<u8>(run.Pick({0, 0, 2}));
+    const bool split = run.Pick({0, 0, 1});
+    for (H264DecMbMotion& each : motion)
+        MakeMotion(run, each, kSliceType == kSliceB, split);
+    for (H264DecMbNbInfo& each : neighbours) {
+        each.s8MbType = static_cast<s8>(run.Pick({kMb16x8, kMb16x8, kMb16x8, kMbIntra16x16}));
+        each.u16SliceNum = static_cast<u16>(run.Pick({0, 0, 0, 1}));
+        each.u8Transform8x8Flag = static_cast<u8>(run.Pick({0, 1}));
+        each.u8Cbp = static_cast<u8>(run.Number(0, 15));
+        each.u8QpY = each.u8QpIdxCb = each.u8QpIdxCr = static_cast<u8>(run.Number(0, 51));
+        for (s32 i = 0; i < 4; ++i)
+            each.au8EdgeNnz[i] = static_cast<u8>(run.Pick({0, 0, 1, 16}));
+    }
+    mb->ptMotion = &motion[3];
+    mb->s8MbType = neighbours[2].s8MbType;
+    mb->u8Transform8x8Flag = neighbours[2].u8Transform8x8Flag;
+    mb->u8Split4x4 = split ? 15 : 0;
+    mb->u16LumaCodedFlags = static_cast<u16>(run.Pick({0, 0, 1}) * run.Number(0, 0xFFFF));
+    kernel(*context);
+    const size_t count = offsetof(H264DecMBInfo, s8MbType) - offsetof(H264DecMBInfo, au8BsHor);
+    std::memcpy(run.Output<u8>(count), mb->au8BsHor, count);
+};
+
 TEST(H264DecKernels, FasterFormsEqualThePortableOnes) {
     CompareKernels("luma 4", H264DecMcLuma4x4_c, H264DecMcLuma4x4_sse2, kSse2, kLuma<4>);
     CompareKernels("luma 8", H264DecMcLuma8x8_c, H264DecMcLuma8x8_sse2, kSse2, kLuma<8>);
@@ -163,6 +222,8 @@ TEST(H264DecKernels, FasterFormsEqualThePortableOnes) {
     CompareKernels("residual 8x8", H264DecAddiDCT8x8_c, H264DecAddiDCT8x8_sse2, kSse2, kResidual);
     CompareKernels("residual 4x4", H264DecAddiDCT4x4_c, H264DecAddiDCT4x4_sse2, kSse2, kResidual);
     CompareKernels("residual 4 x 4x4", H264DecAddiDCT4x4Quad_c, H264DecAddiDCT4x4Quad_sse2, kSse2, kResidual);
+    CompareKernels("strengths P", H264DecGetStrength_c, H264DecGetStrengthP_sse2, kSse2, kStrength<kSliceP>, 3000);
+    CompareKernels("strengths B", H264DecGetStrength_c, H264DecGetStrengthB_sse2, kSse2, kStrength<kSliceB>, 3000);
     CompareKernels("deblocking", H264DecDeblockMB_c, H264DecDeblockMB_sse2, kSse2, kDeblock, 3000);
     CompareKernels("deblocking, SSSE3", H264DecDeblockMB_c, H264DecDeblockMB_ssse3, kSsse3, kDeblock, 3000);
 }

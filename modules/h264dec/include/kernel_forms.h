@@ -40,6 +40,6 @@ McChromaUVKernel H264DecMcChromaUV8x8_c, H264DecMcChromaUV8x8_sse2, H264DecMcChr
 McLumaKernel H264DecMcLuma4x4_c, H264DecMcLuma4x4_sse2, H264DecMcLuma4x4_ssse3;
 McLumaKernel H264DecMcLuma8x8_c, H264DecMcLuma8x8_sse2, H264DecMcLuma8x8_ssse3;
 McLumaKernel H264DecMcLuma16x16_c, H264DecMcLuma16x16_sse2, H264DecMcLuma16x16_ssse3;
-MbKernel H264DecGetStrength_c;
+MbKernel H264DecGetStrength_c, H264DecGetStrengthB_sse2, H264DecGetStrengthP_sse2;
 
 }  // namespace orv::h264dec

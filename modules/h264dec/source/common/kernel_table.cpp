@@ -61,6 +61,8 @@ void InstallSse2Kernels(H264DecKernelTable& table) {
     table.H264DecMcLuma4x4 = H264DecMcLuma4x4_sse2;
     table.H264DecMcLuma8x8 = H264DecMcLuma8x8_sse2;
     table.H264DecMcLuma16x16 = H264DecMcLuma16x16_sse2;
+    table.H264DecGetStrengthB = H264DecGetStrengthB_sse2;
+    table.H264DecGetStrengthP = H264DecGetStrengthP_sse2;
 }
 
 void InstallSsse3Kernels(H264DecKernelTable& table) {
