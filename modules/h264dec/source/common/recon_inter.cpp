@@ -179,14 +179,34 @@ u32 PredictArea(H264DecSliceContext& context, const Part& area, u32 split) {
     return 0;
 }
 
+// Leaves the mean motion of the macroblock for the host: of each block the vector of its first list, in whole samples
+// and limited to what lies around the picture.
+void SummariseMotion(H264DecSliceContext& context) {
+    const H264DecMBInfo& mb = *context.ptMBInfo;
+    const H264DecMbMotion& motion = *mb.ptMotion;
+    const auto limited = [](s32 mv, s32 position, s32 size) { return Clip3(-position - 16, size - position, mv / 4); };
+    const bool frame = context.tPic.u8PicStructure == kFrame;
+    const s32 width = 16 * context.tPic.u16PicWidthInMbs, height = (frame ? 16 : 32) * context.tPic.u16PicHeightInMbs;
+    s32 x = 0, y = 0, blocks = 0;
+    bool onlyL0 = true;
+    for (s32 b = 0; b < 16; b += mb.u8Split4x4 >> b / 4 & 1 ? 1 : 4, ++blocks) {
+        const H264DecMv mv = motion.as8RefIdxL0[b] >= 0 ? motion.atMvL0[b] : motion.atMvL1[b];
+        x += limited(mv.x, 16 * context.u16MbX, width);
+        y += limited(mv.y, 16 * context.u16MbY, height);
+        onlyL0 &= motion.as8RefIdxL1[b] < 0;
+    }
+    context.tRecon.s16InfoMvX = static_cast<s16>(x / blocks);
+    context.tRecon.s16InfoMvY = static_cast<s16>(y / blocks);
+    context.tRecon.u8InfoL0Only = onlyL0;
+}
+
 }  // namespace
 
 u32 H264DecReconInter(H264DecSliceContext& context) {
     const H264DecMBInfo& mb = *context.ptMBInfo;
+    if (context.tPic.ptMbInfoOut) SummariseMotion(context);
     const Part whole = {0, 0, 16, 16, 0};
-    const bool uniform = (mb.s8MbType >= kMb16x16L0 && mb.s8MbType <= kMb16x16Bi) ||
-                         (mb.s8MbType == kMbSkip && context.tSlice.u8SliceType != kSliceB);
-    return uniform ? PredictPart(context, whole) : PredictArea(context, whole, mb.u8Split4x4);
+    return mb.s8MbType <= kMb16x16Bi ? PredictPart(context, whole) : PredictArea(context, whole, mb.u8Split4x4);
 }
 
 }  // namespace orv::h264dec
