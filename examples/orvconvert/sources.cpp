@@ -1,0 +1,148 @@
+#include "sources.h"
+
+#include <orvcodec/orvcodec.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <sstream>
+#include <vector>
+
+#include "formats.h"
+
+namespace {
+
+// .yuv: pictures one after another. .y4m: a line that tells size and rate, and a line before each picture.
+class RawSource : public PictureSource {
+ public:
+    RawSource(const std::string& path, Size size) : file_(OpenFile(path, "rb")), size_(size) {
+        if (Ending(path) == ".y4m") ReadHeader();
+        if (!size_) Fail(".yuv files do not tell their size: use --size WxH");
+        picture_.resize(Picture::Bytes(size_));
+    }
+
+    std::optional<Picture> Next() override {
+        if (framed_ && ReadLine().substr(0, 5) != "FRAME") {
+            if (std::feof(file_.get())) return std::nullopt;
+            Fail("not a .y4m file any more: no FRAME line");
+        }
+        const size_t bytes = std::fread(picture_.data(), 1, picture_.size(), file_.get());
+        if (bytes == 0 && !framed_) return std::nullopt;
+        if (bytes != picture_.size()) Fail("the last picture is cut short");
+        return Picture{picture_.data(), size_};
+    }
+
+    double Rate() const override { return rate_; }
+
+ private:
+    void ReadHeader() {
+        framed_ = true;
+        std::istringstream header(ReadLine());
+        std::string word;
+        if (!(header >> word) || word != "YUV4MPEG2") Fail("not a .y4m file");
+        while (header >> word) {
+            const char* value = word.c_str() + 1;
+            if (word[0] == 'W') size_.width = std::atoi(value);
+            if (word[0] == 'H') size_.height = std::atoi(value);
+            if (word[0] == 'C' && word != "C420" && word != "C420jpeg" && word != "C420mpeg2" && word != "C420paldv")
+                Fail("only 4:2:0 pictures of 8 bits are read, not " + word.substr(1));
+            if (word[0] == 'F') {
+                const char* colon = std::strchr(value, ':');
+                const double divisor = colon ? std::atof(colon + 1) : 1;
+                if (divisor > 0) rate_ = std::atof(value) / divisor;
+            }
+        }
+        if (size_.width < 2 || size_.height < 2 || size_.width > 32767 || size_.height > 32767)
+            Fail("no usable size in the .y4m header");
+    }
+
+    std::string ReadLine() {
+        std::string line;
+        for (int c; (c = std::getc(file_.get())) != EOF && c != '\n' && line.size() < 1000;)
+            line += static_cast<char>(c);
+        return line;
+    }
+
+    File file_;
+    Size size_;
+    double rate_ = 0;
+    bool framed_ = false;
+    std::vector<uint8_t> picture_;
+};
+
+std::string ErrorName(uint32_t code) {
+    char name[200];
+    if (VideoUnitDecoderAnalyzeErrorCode(nullptr, code, sizeof name, name) == 0) return name;
+    std::snprintf(name, sizeof name, "error 0x%08X", code);
+    return name;
+}
+
+class DecodedSource : public PictureSource {
+ public:
+    DecodedSource(const StreamFormat& format, const Options& options)
+        : file_(options.input), units_({file_.begin(), file_.end()}, format.unitRole), output_(options.size) {
+        VidDecParam param = {};
+        param.tCodec.u32CodecId = format.codecId;
+        param.tCodec.l32MaxWidth = options.maxSize.width;
+        param.tCodec.l32MaxHeight = options.maxSize.height;
+        if (options.threads) param.tCodec.ptExtension = &threads_;
+        threads_ = {VID_ITEM_DEC_THREADS, 1, options.threads};
+        if (output_)
+            param.tOutput = {VID_YUV_420,    VID_IMAGE_FRAME, output_.width,
+                             output_.height, output_.width,   output_.width / 2};
+        else
+            param.ptMode = &mode_;
+        if (const uint32_t error = VideoUnitDecoderOpen(&decoder_, &param))
+            Fail("the decoder does not open: " + ErrorName(error));
+        // Decoders work in whole macroblocks, and 800x600 is held as 800x608.
+        const Size room = output_ ? output_ : Size{options.maxSize.width + 16, options.maxSize.height + 16};
+        picture_.resize(Picture::Bytes(room));
+    }
+
+    ~DecodedSource() override { VideoUnitDecoderClose(decoder_); }
+
+    std::optional<Picture> Next() override {
+        while (!drained_) {
+            VidDecInput input = {};
+            const Bytes unit = units_.Next();
+            input.pu8Stream = unit.data();
+            input.l32Length = static_cast<int32_t>(unit.size());
+            input.u8Flush = unit.empty();
+            VidDecOutput output = {};
+            output.pu8Picture = picture_.data();
+            const uint32_t result = VideoUnitDecoderProcess(decoder_, &input, &output);
+            if (result == 0)
+                return Picture{picture_.data(), output_ ? output_ : Size{output.l32Width, output.l32Height}};
+            if (result != VID_NO_PICTURE) {
+                if (errors_++ == 0) firstError_ = ErrorName(result);
+            }
+            drained_ = unit.empty();
+        }
+        return std::nullopt;
+    }
+
+    void Finish() override {
+        if (errors_)
+            Fail(std::to_string(errors_) + " of the stream's pieces did not decode; the first: " + firstError_);
+    }
+
+ private:
+    MappedFile file_;
+    AccessUnits units_;
+    Size output_;
+    VidDecThreadItem threads_ = {};
+    VidDecModeParam mode_ = {VID_DECMODE_DIRECT, 0};
+    VideoUnitDecoder* decoder_ = nullptr;
+    std::vector<uint8_t> picture_;
+    bool drained_ = false;
+    long errors_ = 0;
+    std::string firstError_;
+};
+
+}  // namespace
+
+std::unique_ptr<PictureSource> OpenSource(const Options& options) {
+    const std::string ending = Ending(options.input);
+    if (ending == ".yuv" || ending == ".y4m") return std::make_unique<RawSource>(options.input, options.size);
+    if (const StreamFormat* format = FindFormat(ending)) return std::make_unique<DecodedSource>(*format, options);
+    Fail("no format has the ending '" + ending + "'; see --help");
+}
