@@ -105,6 +105,38 @@ TEST_P(DecoderFrame, FollowsTheSizeOfThePictures) {
     Close();
 }
 
+TEST_P(DecoderFrame, SmoothsPicturesOfSuitableSizes) {
+    static const VidDecModeParam kDeblock = {VID_DECMODE_FILTER, 3};
+    struct Case {
+        int32_t maxWidth, maxHeight, width, height;
+        const VidDecModeParam* mode;
+        bool smoothed;
+    };
+    for (const Case& c : {Case{64, 48, 64, 48, nullptr, false}, Case{64, 48, 64, 48, &kDeblock, true},
+                          Case{64, 48, 48, 32, &kDeblock, true}, Case{64, 48, 36, 28, &kDeblock, false},
+                          Case{640, 480, 640, 480, nullptr, true}, Case{800, 600, 640, 480, nullptr, true},
+                          Case{800, 600, 320, 240, nullptr, false}, Case{704, 576, 640, 480, nullptr, false}}) {
+        SCOPED_TRACE(testing::Message() << c.maxWidth << " " << c.width);
+        VidDecParam param = Param(VID_CODEC_H264, c.maxWidth, c.maxHeight);
+        param.tOutput = Param(0, c.width, c.height).tOutput;
+        param.ptMode = c.mode;
+        Script().width = c.width;
+        Script().height = c.height;
+        ASSERT_EQ(0u, Open(param));
+        EXPECT_EQ(0u, Decode());
+        int changed = 0, far = 0;
+        for (int y = 0; y < c.height; ++y)
+            for (int x = 0; x < c.width; ++x) {
+                const int difference = static_cast<int8_t>(picture_[y * c.width + x] - FakeSample(0, x, y));
+                changed += difference != 0;
+                far += std::abs(difference) > 10;
+            }
+        EXPECT_EQ(c.smoothed, changed > 0);
+        EXPECT_LT(far, c.width * c.height / 10);
+        Close();
+    }
+}
+
 TEST_P(DecoderFrame, OpensOnlyWhatItCanServe) {
     VidDecParam unknown = Param(VID_CODEC_MPEG2, 64, 48);  // not linked
     VidDecParam layout = Param(VID_CODEC_H264, 64, 48);

@@ -184,6 +184,32 @@ TEST_P(EncoderFrame, FiltersNoiseWhereItIsUseful) {
     }
 }
 
+TEST_P(EncoderFrame, DeinterlacesWhenAskedOrHelpful) {
+    static const VidEncPreProcParam kOn = {VID_PREPROC_DEINTERLACE, 1, 1, VID_IMAGE_FRM_I};
+    static const VidEncPreProcParam kOff = {VID_PREPROC_DEINTERLACE, 0, 1, VID_IMAGE_FRM_I};
+    struct Case {
+        int32_t width, height, captureRate, frameRate;
+        const VidEncPreProcParam* preProc;
+        bool deinterlaced;
+    };
+    for (const Case& c : {Case{64, 48, 25, 12, &kOn, true}, Case{64, 48, 25, 12, nullptr, false},
+                          Case{352, 480, 25, 12, nullptr, true}, Case{352, 480, 25, 25, nullptr, false},
+                          Case{352, 480, 25, 12, &kOff, false}, Case{720, 576, 30, 25, nullptr, true}}) {
+        SCOPED_TRACE(testing::Message() << c.width << " " << c.frameRate);
+        VidEncParam param = Param(VID_CODEC_JPEG, c.width, c.height);
+        param.tCodec.l32CaptureRate = c.captureRate;
+        param.tCodec.l32FrameRate = c.frameRate;
+        param.ptPreProc = c.preProc;
+        ASSERT_EQ(0u, Open(param));
+        Picture combed = MakePicture(c.width, c.height);
+        for (int y = 0; y < c.height; ++y)
+            std::fill_n(combed.begin() + y * c.width, c.width, y % 2 ? 200 : 40);
+        EXPECT_EQ(0u, Encode(combed));
+        EXPECT_EQ(c.deinterlaced, Record().picture != combed);
+        Close();
+    }
+}
+
 TEST_P(EncoderFrame, ReportsWhatItWasGiven) {
     VidEncParam param = Param(VID_CODEC_H264, 64, 48);
     param.tInput.l32Width = 128;

@@ -20,7 +20,7 @@ FakeRecord& Record() {
 }
 
 uint8_t FakeSample(int plane, int x, int y) {
-    return static_cast<uint8_t>(plane == 0 ? x + y : 100 + 50 * plane);
+    return static_cast<uint8_t>(plane == 0 ? x / 8 * 10 + y : 100 + 50 * plane);
 }
 
 namespace {
@@ -120,9 +120,7 @@ struct Fake {
         return Script().closeAnswer;
     }
 
-    static u32 SetParam(void*, const Param*) {
-        return Script().setParamAnswer;
-    }
+    static u32 SetParam(void*, const Param*) { return Script().setParamAnswer; }
 
     static u32 GetVersion(char* buffer, s32, s32* textLength) {
         std::strcpy(buffer, "fake");

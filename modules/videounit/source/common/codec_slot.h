@@ -32,13 +32,10 @@ u32 ChooseCodec(const Ops* operations, const Param& param, const CodecChoiceErro
     return error;
 }
 
-// The memory of an instance, or null.
-inline VideoManager* OpenArena(s64 bytes) {
-    if (bytes > INT32_MAX) return nullptr;
-    const VideoManagerConfig config = {static_cast<s32>(bytes)};
-    VideoManager* manager = nullptr;
-    return VideoManagerOpen(&manager, &config) == 0 ? manager : nullptr;
-}
+struct CodecReplacementErrors {
+    u32 unknown, incomplete;  // as above
+    u32 tooLarge;             // it doesn't fit the place of the first codec
+};
 
 template <class Ops>
 class CodecSlot {
@@ -57,9 +54,17 @@ class CodecSlot {
         return error;
     }
 
-    bool HasRoomFor(const CodecChoice<Ops>& choice) const { return choice.bytes <= bytes_; }
+    // Finds out whether another codec can take the place. The current one is still at work.
+    template <class Param>
+    u32 ChooseReplacement(const Ops* operations, const Param& param, const CodecReplacementErrors& errors,
+                          CodecChoice<Ops>* choice) const {
+        const u32 error =
+            ChooseCodec(operations, param, {errors.unknown, errors.incomplete, errors.incomplete}, choice);
+        if (error) return error;
+        return choice->bytes <= bytes_ ? 0 : errors.tooLarge;
+    }
 
-    // Closes the codec and opens another one in its place.
+    // Closes the codec and opens the chosen one in its place.
     template <class Param>
     u32 Replace(const CodecChoice<Ops>& choice, const Param& param, VideoManager* manager) {
         if (const u32 error = Close()) return error;

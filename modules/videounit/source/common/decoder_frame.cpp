@@ -6,12 +6,12 @@
 #include "videounit/source/common/decoder_chain.h"
 #include "videounit/source/common/entry.h"
 #include "videounit/source/common/frame_errors.h"
+#include "videounit/source/common/instance.h"
 #include "videounit/source/common/registry.h"
 
 namespace orv {
 namespace {
 
-// Lies in the arena of its own manager.
 struct Decoder {
     VideoManager* manager = nullptr;
     s32 openedWidth = 0;  // the largest pictures that SetParam may ask for
@@ -22,8 +22,6 @@ struct Decoder {
     DecoderChain chain;
     CodecSlot<VidDecoderOps> codec;
 };
-
-constexpr s64 kRecordBytes = sizeof(Decoder) + 16;
 
 }  // namespace
 }  // namespace orv
@@ -55,12 +53,11 @@ u32 BuildChain(Decoder& decoder, ImgBannerLogoParam* movingLogos) {
 }
 
 u32 CloseDecoder(Decoder* decoder) {
-    VideoManager* const manager = decoder->manager;
     decoder->codec.Close();
     decoder->chain.Close();
-    const bool freed = VideoManagerSlowFree(manager, decoder) == 0;
-    if (VideoManagerClose(manager) != 0) return kFrameErrors["ERR_VID_DEC_CLOSE_MEM_CLOSE"];
-    return freed ? 0 : kFrameErrors["ERR_VID_DEC_CLOSE_FREE_DECHANDLE"];
+    const InstanceEnd end = DestroyInstance(decoder);
+    if (end.arena) return kFrameErrors["ERR_VID_DEC_CLOSE_MEM_CLOSE"];
+    return end.record ? kFrameErrors["ERR_VID_DEC_CLOSE_FREE_DECHANDLE"] : 0;
 }
 
 u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogoParam* movingLogos) {
@@ -70,21 +67,17 @@ u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogo
     const u32 codecId = settings.param.tCodec.u32CodecId;
     if (const u32 error = ChooseCodec(VideoUnitFindDecoder(codecId), settings.param, errors, &choice)) return error;
 
-    VideoManager* const manager = OpenArena(DecoderArenaBytes(settings, kRecordBytes, choice.bytes));
-    if (!manager) return kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"];
-    void* const record = VideoManagerSlowMalloc(manager, sizeof(Decoder), 16);
-    if (!record) {
-        VideoManagerClose(manager);
-        return kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_HANDLE"];
-    }
-    auto* const decoder = new (record) Decoder;
-    decoder->manager = manager;
+    const InstanceErrors memoryErrors = {kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"],
+                                         kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_HANDLE"]};
+    const s64 bytes = DecoderArenaBytes(settings, kInstanceBytes<Decoder>, choice.bytes);
+    Decoder* decoder = nullptr;
+    if (const u32 error = CreateInstance(bytes, memoryErrors, &decoder)) return error;
     decoder->settings = settings;
     decoder->openedWidth = decoder->codecWidth = settings.param.tCodec.l32MaxWidth;
     decoder->openedHeight = decoder->codecHeight = settings.param.tCodec.l32MaxHeight;
 
     u32 error = BuildChain(*decoder, movingLogos);
-    if (!error) error = decoder->codec.Open(choice, settings.param, manager);
+    if (!error) error = decoder->codec.Open(choice, settings.param, decoder->manager);
     if (error) {
         CloseDecoder(decoder);
         return error;
@@ -114,6 +107,8 @@ u32 FollowSvacGeneration(VideoUnitDecoder& handle, const VidDecInput& input) {
 
     DecoderSettings next = settings;
     next.param.tCodec.u32CodecId = VID_CODEC_SVAC2;
+    next.param.tCodec.l32MaxWidth = handle.decoder->openedWidth;
+    next.param.tCodec.l32MaxHeight = handle.decoder->openedHeight;
     Decoder* decoder = nullptr;
     if (const u32 error = OpenDecoder(&decoder, next, &next.param.tOverlay.tBannerLogo)) return error;
     CloseDecoder(handle.decoder);
@@ -137,12 +132,12 @@ u32 ChangeDecoder(Decoder& decoder, const DecoderSettings& next, ImgBannerLogoPa
                          wanted.l32MaxWidth > decoder.codecWidth || wanted.l32MaxHeight > decoder.codecHeight;
     CodecChoice<VidDecoderOps> choice = {};
     if (replace) {
-        const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_DEC_TYPE"],
-                                          kFrameErrors["ERR_VID_SELF_DEC_FUNCTION"],
-                                          kFrameErrors["ERR_VID_SELF_DEC_FUNCTION"]};
-        if (const u32 error = ChooseCodec(VideoUnitFindDecoder(wanted.u32CodecId), next.param, errors, &choice))
-            return error;
-        if (!decoder.codec.HasRoomFor(choice)) return kFrameErrors["ERR_VID_DEC_SET_PARAM_MEM_NOT_ENOUGH"];
+        const CodecReplacementErrors errors = {kFrameErrors["ERR_VID_SELF_DEC_TYPE"],
+                                               kFrameErrors["ERR_VID_SELF_DEC_FUNCTION"],
+                                               kFrameErrors["ERR_VID_DEC_SET_PARAM_MEM_NOT_ENOUGH"]};
+        const u32 error =
+            decoder.codec.ChooseReplacement(VideoUnitFindDecoder(wanted.u32CodecId), next.param, errors, &choice);
+        if (error) return error;
     }
     u32 error = next.direct ? 0 : decoder.chain.Configure(next, movingLogos);
     if (!error) {

@@ -1,14 +1,12 @@
 // The encoder instances behind the exported functions: a chain of image modules in front of a codec.
-#include <new>
-
 #include "videounit/source/common/codec_slot.h"
 #include "videounit/source/common/encoder_chain.h"
 #include "videounit/source/common/entry.h"
 #include "videounit/source/common/frame_errors.h"
+#include "videounit/source/common/instance.h"
 #include "videounit/source/common/picture_planes.h"
 #include "videounit/source/common/registry.h"
 
-// Lies in the arena of its own manager.
 struct VideoUnitEncoder {
     orv::VideoManager* manager = nullptr;
     orv::s32 openedWidth = 0;  // the largest pictures that SetParam may ask for
@@ -20,8 +18,6 @@ struct VideoUnitEncoder {
 
 namespace orv {
 namespace {
-
-constexpr s64 kRecordBytes = sizeof(VideoUnitEncoder) + 16;
 
 bool IsConvertible(u32 yuvType) {
     return yuvType == VID_YUV_420 || yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV || yuvType == VID_YUV_422P;
@@ -46,13 +42,12 @@ u32 BuildEncoder(VideoUnitEncoder& encoder, const CodecChoice<VidEncoderOps>& ch
 
 // Ends the instance and returns the first failure.
 u32 CloseEncoder(VideoUnitEncoder* encoder) {
-    VideoManager* const manager = encoder->manager;
-    u32 result = encoder->codec.Close();
-    const auto keepFirst = [&result](u32 answer) { result = result ? result : answer; };
-    keepFirst(encoder->chain.Close());
-    keepFirst(static_cast<u32>(VideoManagerSlowFree(manager, encoder)));
-    keepFirst(static_cast<u32>(VideoManagerClose(manager)));
-    return result;
+    const u32 codec = encoder->codec.Close();
+    const u32 chain = encoder->chain.Close();
+    const InstanceEnd end = DestroyInstance(encoder);
+    for (const u32 error : {codec, chain, static_cast<u32>(end.record)})
+        if (error) return error;
+    return static_cast<u32>(end.arena);
 }
 
 bool NeedsNewCodec(const VideoUnitEncoder& encoder, const EncoderSettings& next) {
@@ -66,11 +61,11 @@ u32 ChangeEncoder(VideoUnitEncoder& encoder, EncoderSettings& next, VidEncParam&
     const bool replace = NeedsNewCodec(encoder, next);
     CodecChoice<VidEncoderOps> choice = {};
     if (replace) {
-        const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_ENC_TYPE"],
-                                          kFrameErrors["ERR_VID_ENC_SET_PARAM_ENC_FUNCTION"],
-                                          kFrameErrors["ERR_VID_ENC_SET_PARAM_ENC_FUNCTION"]};
-        if (const u32 error = ChooseCodec(VideoUnitFindEncoder(next.codecId), param, errors, &choice)) return error;
-        if (!encoder.codec.HasRoomFor(choice)) return kFrameErrors["ERR_VID_ENC_SET_PARAM_MEM_NOT_ENOUGH"];
+        const CodecReplacementErrors errors = {kFrameErrors["ERR_VID_SELF_ENC_TYPE"],
+                                               kFrameErrors["ERR_VID_ENC_SET_PARAM_ENC_FUNCTION"],
+                                               kFrameErrors["ERR_VID_ENC_SET_PARAM_MEM_NOT_ENOUGH"]};
+        const u32 error = encoder.codec.ChooseReplacement(VideoUnitFindEncoder(next.codecId), param, errors, &choice);
+        if (error) return error;
     }
     u32 error = encoder.chain.Configure(next, &param.tOverlay.tBannerLogo);
     if (!error) {
@@ -100,15 +95,11 @@ ORV_ENTRY u32 VideoUnitEncoderOpen(VideoUnitEncoder** handle, VidEncParam* param
         return kFrameErrors["ERR_VID_ENC_OPEN_PRE_WIDTH_HEIGHT"];
 
     const EncoderSettings settings = ReadEncoderSettings(*param, WantsNoiseFilter(*param));
-    VideoManager* const manager = OpenArena(EncoderArenaBytes(settings, kRecordBytes, choice.bytes));
-    if (!manager) return kFrameErrors["ERR_VID_ENC_OPEN_MEM_INIT"];
-    void* const record = VideoManagerSlowMalloc(manager, sizeof(VideoUnitEncoder), 16);
-    if (!record) {
-        VideoManagerClose(manager);
-        return kFrameErrors["ERR_VID_ENC_OPEN_MALLOC_VIDEOUNIT"];
-    }
-    auto* const encoder = new (record) VideoUnitEncoder;
-    encoder->manager = manager;
+    const InstanceErrors memoryErrors = {kFrameErrors["ERR_VID_ENC_OPEN_MEM_INIT"],
+                                         kFrameErrors["ERR_VID_ENC_OPEN_MALLOC_VIDEOUNIT"]};
+    const s64 bytes = EncoderArenaBytes(settings, kInstanceBytes<VideoUnitEncoder>, choice.bytes);
+    VideoUnitEncoder* encoder = nullptr;
+    if (const u32 error = CreateInstance(bytes, memoryErrors, &encoder)) return error;
     encoder->openedWidth = param->tCodec.l32Width;
     encoder->openedHeight = param->tCodec.l32Height;
     encoder->settings = settings;
