@@ -106,6 +106,19 @@ constexpr auto kResidual = [](auto kernel, KernelRun& run) {
     kernel(coeff, run.Output<u8>(8 * 64), run.Pick({8, 48, 64}));
 };
 
+template <s32 kModes>
+constexpr auto kIntra = [](auto kernel, KernelRun& run) {
+    const u8 *const top = run.Input<u8>(16), *const left = run.Input<u8>(16);
+    const u8 corner = static_cast<u8>(run.Number(0, 255));
+    for (s32 mode = 0; mode <= kModes; ++mode)
+        kernel(mode, run.Output<u8>(16 * 48), 48, top, left, corner);
+};
+
+constexpr auto kIntra8x8 = [](auto kernel, KernelRun& run) {
+    const s32 flags = run.Pick({0, kNbTopRight, kNbTopLeft, kNbTopRight | kNbTopLeft});
+    kIntra<14>([&](auto... arguments) { kernel(arguments..., flags); }, run);
+};
+
 // A whole macroblock of a picture with its neighbours' samples, and strengths as they occur: 4 fills an outer edge.
 constexpr auto kDeblock = [](auto kernel, KernelRun& run) {
     auto context = std::make_unique<H264DecSliceContext>();
@@ -222,6 +235,14 @@ TEST(H264DecKernels, FasterFormsEqualThePortableOnes) {
     CompareKernels("residual 8x8", H264DecAddiDCT8x8_c, H264DecAddiDCT8x8_sse2, kSse2, kResidual);
     CompareKernels("residual 4x4", H264DecAddiDCT4x4_c, H264DecAddiDCT4x4_sse2, kSse2, kResidual);
     CompareKernels("residual 4 x 4x4", H264DecAddiDCT4x4Quad_c, H264DecAddiDCT4x4Quad_sse2, kSse2, kResidual);
+    CompareKernels("intra 4x4", H264DecIntraPred4x4_c, H264DecIntraPred4x4_sse2, kSse2, kIntra<14>);
+    CompareKernels("intra 8x8", H264DecIntraPred8x8_c, H264DecIntraPred8x8_sse2, kSse2, kIntra8x8);
+    CompareKernels("intra 16x16", H264DecIntraPred16x16_c, H264DecIntraPred16x16_sse2, kSse2, kIntra<7>);
+    CompareKernels("intra chroma", H264DecIntraPredChroma_c, H264DecIntraPredChroma_sse2, kSse2, kIntra<7>);
+    CompareKernels("intra 4x4, SSSE3", H264DecIntraPred4x4_c, H264DecIntraPred4x4_ssse3, kSsse3, kIntra<14>);
+    CompareKernels("intra 8x8, SSSE3", H264DecIntraPred8x8_c, H264DecIntraPred8x8_ssse3, kSsse3, kIntra8x8);
+    CompareKernels("intra 16x16, SSSE3", H264DecIntraPred16x16_c, H264DecIntraPred16x16_ssse3, kSsse3, kIntra<7>);
+    CompareKernels("intra chroma, SSSE3", H264DecIntraPredChroma_c, H264DecIntraPredChroma_ssse3, kSsse3, kIntra<7>);
     CompareKernels("strengths P", H264DecGetStrength_c, H264DecGetStrengthP_sse2, kSse2, kStrength<kSliceP>, 3000);
     CompareKernels("strengths B", H264DecGetStrength_c, H264DecGetStrengthB_sse2, kSse2, kStrength<kSliceB>, 3000);
     CompareKernels("deblocking", H264DecDeblockMB_c, H264DecDeblockMB_sse2, kSse2, kDeblock, 3000);

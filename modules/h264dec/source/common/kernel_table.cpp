@@ -53,6 +53,10 @@ void InstallSse2Kernels(H264DecKernelTable& table) {
     table.H264DecSaveMBNeighbour = H264DecSaveMBNeighbour_sse2;
     table.H264DecAddiDCT4x4 = H264DecAddiDCT4x4_sse2;
     table.H264DecAddiDCT4x4Quad = H264DecAddiDCT4x4Quad_sse2;
+    table.H264DecIntraPredChroma = H264DecIntraPredChroma_sse2;
+    table.H264DecIntraPred16x16 = H264DecIntraPred16x16_sse2;
+    table.H264DecIntraPred8x8 = H264DecIntraPred8x8_sse2;
+    table.H264DecIntraPred4x4 = H264DecIntraPred4x4_sse2;
     table.H264DecDeblockMB = H264DecDeblockMB_sse2;
     table.H264DecMcChroma4x4 = H264DecMcChroma4x4_sse2;
     table.H264DecMcChroma8x8 = H264DecMcChroma8x8_sse2;
@@ -66,6 +70,10 @@ void InstallSse2Kernels(H264DecKernelTable& table) {
 }
 
 void InstallSsse3Kernels(H264DecKernelTable& table) {
+    table.H264DecIntraPredChroma = H264DecIntraPredChroma_ssse3;
+    table.H264DecIntraPred16x16 = H264DecIntraPred16x16_ssse3;
+    table.H264DecIntraPred8x8 = H264DecIntraPred8x8_ssse3;
+    table.H264DecIntraPred4x4 = H264DecIntraPred4x4_ssse3;
     table.H264DecDeblockMB = H264DecDeblockMB_ssse3;
     table.H264DecMcChroma4x4 = H264DecMcChroma4x4_ssse3;
     table.H264DecMcChroma8x8 = H264DecMcChroma8x8_ssse3;
