@@ -1,41 +1,431 @@
-// Not built yet: refuses with the module's own error.
 #include "imagelib/include/img_bannerlogo.h"
+
+#include <tuple>
+
+#include "common/errors/error_names.h"
+#include "common/params/param_items.h"
+#include "common/version/version_text.h"
+#include "imagelib/include/img_banner_layer.h"
+#include "imagelib/include/img_logo_axis.h"
+#include "imagelib/include/img_logo_layer.h"
+#include "imagelib/include/img_overlay.h"
 
 namespace orv {
 namespace {
-constexpr u32 kNotBuilt = 0xC140003C;
+
+constexpr const char* kNames[] = {"ERR_IMG_BANNERLOGO_OPEN_POINTER",
+                                  "ERR_IMG_BANNERLOGO_SETPARAM_POINTER",
+                                  "ERR_IMG_BANNERLOGO_SET_ENABLE",
+                                  "ERR_IMG_BANNERLOGO_CLOSE_HANDLE",
+                                  "ERR_IMG_BANNERLOGO_CLOSE_MEMHANDLE",
+                                  "ERR_IMG_BANNERLOGO_PROCESS_POINTER",
+                                  "ERR_IMG_BANNERLOGO_PROCESS_PRIVATE_POINTER",
+                                  "ERR_IMG_BANNERLOGO_DATA_POINTER",
+                                  "ERR_IMG_BANNERLOGO_IMAGE_PARAM",
+                                  "ERR_IMG_BANNERLOGO_IMAGE_YUVTYPE",
+                                  "ERR_IMG_BANNERLOGO_YUYV_NOT_SUPPORT_FIELD",
+                                  "ERR_IMG_BANNERLOGO_IMAGE_IMAGETYPE",
+                                  "ERR_IMG_BANNERLOGO_LOGO_NUM",
+                                  "ERR_IMG_BANNERLOGO_LOGO_DATA",
+                                  "ERR_IMG_BANNERLOGO_LOGO_WINDOW",
+                                  "ERR_IMG_BANNERLOGO_LOGO_STEP",
+                                  "ERR_IMG_BANNERLOGO_VER_POINTER",
+                                  "ERR_IMG_BANNERLOGO_MALLOC_MEMORY",
+                                  "ERR_IMG_BANNERLOGO_FREE_MEMORY",
+                                  "ERR_IMG_BANNERLOGO_BUFFERLEN",
+                                  "ERR_IMG_BANNERLOGO_STATUS_INPUT_POINTER",
+                                  "ERR_IMG_BANNERLOGO_REF_WIDTH",
+                                  "ERR_IMG_BANNERLOGO_REF_HEIGHT",
+                                  "ERR_IMG_BANNERLOGO_WINDOW_WIDTH",
+                                  "ERR_IMG_BANNERLOGO_WINDOW_HEIGHT",
+                                  "ERR_IMG_BANNERLOGO_WINDOW_LEFT",
+                                  "ERR_IMG_BANNERLOGO_WINDOW_TOP",
+                                  "ERR_IMG_BANNERLOGO_ANALYZE_ERROR_CODE_HANDLE",
+                                  "ERR_IMG_BANNERLOGO_END"};
+constexpr ErrorNames kErrors(0xC140003C, kNames);
+
+constexpr s32 kPicModeFields = 16;
+
+// Where and when a logo is drawn. The window and all lengths are scaled to the picture.
+struct MovingLogo {
+    ImgBannerLogoEntry tEntry;  // as it was when the logo started
+    VidOverlayPicture tPicture;
+    s32 l32PauseDistanceX, l32PauseDistanceY;  // as the host gave them
+    bool bEnabled;
+    bool bSeen;
+    ImgLogoAxis tX, tY;
+    s64 pictures;     // since the start
+    s64 lastPicture;  // of a logo with a number of passes
+    ImgLogoMovement tMovement;
+
+    bool IsOver() const { return tEntry.l32Passes > 0 && pictures > lastPicture; }
+};
+
+struct Composition {
+    MovingLogo atLogo[IMG_BANNERLOGO_MAX];
+    ImgBannerLayer atBanner[IMG_BANNERLOGO_MAX];
+    VidOverlayPicture tPicture;
+    s32 l32LogoCount;
+    s32 l32BannerCount;
+};
+
+bool DrawsFields(const VidOverlayPicture& picture) {
+    return picture.l32ImageType == VID_IMAGE_FIELD || picture.l32PicMode == kPicModeFields;
 }
 
-u32 ImgBannerLogoOpen(ImgBannerLogoHandle**, ImgBannerLogoParam*, VideoManager*) {
-    return kNotBuilt;
-}
-u32 ImgBannerLogoProcess(ImgBannerLogoHandle*, const ImgPicture*) {
-    return kNotBuilt;
-}
-u32 ImgBannerLogoClose(ImgBannerLogoHandle*) {
-    return kNotBuilt;
-}
-u32 ImgBannerLogoSetParam(ImgBannerLogoHandle*, ImgBannerLogoParam*) {
-    return kNotBuilt;
-}
-u32 ImgBannerLogoGetVersion(char*, s32, s32*) {
-    return kNotBuilt;
-}
-u32 ImgBannerLogoGetStatus(ImgBannerLogoHandle*, ImgBannerLogoParam*) {
-    return kNotBuilt;
-}
-u32 ImgBannerLogoAnalyzeErrorCode(u32, s32, char*) {
-    return VID_ERR_CODE_UNKNOWN;
-}
-u32 ImgBannerLogoDebug(ImgBannerLogoHandle*, const char*) {
-    return kNotBuilt;
-}
-u32 ImgBannerLogoGetMemSize(const ImgBannerLogoParam*, s32* bytes) {
-    *bytes = 32;
+// ---- Checks -----------------------------------------------------------------------------------------------------
+
+u32 CheckPicture(const VidOverlayPicture& picture) {
+    if (picture.l32Width < 1 || picture.l32Height < 1) return kErrors["ERR_IMG_BANNERLOGO_IMAGE_PARAM"];
+    if (!ImgIsOverlayLayout(picture.l32YuvType)) return kErrors["ERR_IMG_BANNERLOGO_IMAGE_YUVTYPE"];
+    if (picture.l32YuvType == VID_YUV_YUYV && picture.l32ImageType == VID_IMAGE_FIELD)
+        return kErrors["ERR_IMG_BANNERLOGO_YUYV_NOT_SUPPORT_FIELD"];
+    if (picture.l32ImageType < VID_IMAGE_FRAME || picture.l32ImageType > VID_IMAGE_FRM_I)
+        return kErrors["ERR_IMG_BANNERLOGO_IMAGE_IMAGETYPE"];
     return 0;
 }
-u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle*, const ImgPicture*) {
-    return kNotBuilt;
+
+// A window may stick out of the picture but must overlap it.
+u32 CheckLogo(const ImgBannerLogoEntry& entry, const VidOverlayPicture& picture) {
+    if (!entry.pu8Logo || !entry.pu8Alpha) return kErrors["ERR_IMG_BANNERLOGO_LOGO_DATA"];
+    if (entry.l32RefWidth < 1) return kErrors["ERR_IMG_BANNERLOGO_REF_WIDTH"];
+    if (entry.l32RefHeight < 1) return kErrors["ERR_IMG_BANNERLOGO_REF_HEIGHT"];
+    const s64 width = ImgScaled(entry.l32WindowWidth, picture.l32Width, entry.l32RefWidth);
+    const s64 left = ImgScaled(entry.l32WindowLeft, picture.l32Width, entry.l32RefWidth);
+    const s64 height = ImgScaled(entry.l32WindowHeight, picture.l32Height, entry.l32RefHeight);
+    const s64 top = ImgScaled(entry.l32WindowTop, picture.l32Height, entry.l32RefHeight);
+    if (width < 1) return kErrors["ERR_IMG_BANNERLOGO_WINDOW_WIDTH"];
+    if (height < 1) return kErrors["ERR_IMG_BANNERLOGO_WINDOW_HEIGHT"];
+    if (left <= -width || left >= picture.l32Width) return kErrors["ERR_IMG_BANNERLOGO_WINDOW_LEFT"];
+    if (top <= -height || top >= picture.l32Height) return kErrors["ERR_IMG_BANNERLOGO_WINDOW_TOP"];
+    return 0;
+}
+
+u32 CheckParam(const ImgBannerLogoParam& param) {
+    if (const u32 error = CheckPicture(param.tPicture)) return error;
+    const s32 logos = param.l32LogoCount, banners = param.l32BannerCount;
+    if (logos < 0 || logos > IMG_BANNERLOGO_MAX || banners < 0 || banners > IMG_BANNERLOGO_MAX || logos + banners == 0)
+        return kErrors["ERR_IMG_BANNERLOGO_LOGO_NUM"];
+    for (s32 i = 0; i < logos; ++i)
+        if (const u32 error = CheckLogo(param.atLogo[i], param.tPicture)) return error;
+    for (s32 i = 0; i < banners; ++i) {
+        if (param.atBanner[i].l32RefWidth < 1) return kErrors["ERR_IMG_BANNERLOGO_REF_WIDTH"];
+        if (param.atBanner[i].l32RefHeight < 1) return kErrors["ERR_IMG_BANNERLOGO_REF_HEIGHT"];
+    }
+    return 0;
+}
+
+// ---- Starting logos ---------------------------------------------------------------------------------------------
+
+// A distance between pauses that the steps never meet switches the pauses off; the host can read that in its record.
+void MarkUnreachablePause(s32& distance, s32 step) {
+    if (step != 0 && distance >= std::abs(step) && distance % step != 0) distance = -1;
+}
+
+// One direction of an entry.
+struct Route {
+    s32 window, windowLength;
+    s32 logo;
+    s32 start;
+    s32 step;
+    s32 pauseDistance, pauseLength;
+};
+
+ImgLogoAxis StartAxis(const Route& route, s32 picture, s32 reference, bool fieldLines) {
+    const auto scaled = [&](s64 length) { return ImgScaled(length, picture, reference); };
+    ImgLogoAxis axis = {};
+    axis.picture = picture;
+    axis.window = scaled(route.window) & ~s64{1};
+    axis.windowLength = scaled(route.windowLength);
+    axis.logo = scaled(route.logo);
+    axis.position = scaled(route.start);
+    axis.pauseLength = route.pauseLength;
+    if (route.step == 0) return axis;
+
+    const s64 direction = route.step < 0 ? -1 : 1;
+    const s64 stride = (std::abs(route.step) * s64{10} * picture / reference + 5) / 10;
+    axis.step = direction * std::max<s64>(stride, fieldLines ? 2 : 1);
+    if (fieldLines) axis.window &= ~s64{3};
+    if (route.pauseDistance != -1)
+        axis.pauseDistance = std::abs(scaled(route.pauseDistance)) / std::abs(axis.step) * std::abs(axis.step);
+    return axis;
+}
+
+void StartLogo(MovingLogo& logo, const ImgBannerLogoEntry& entry, const VidOverlayPicture& picture) {
+    logo.tEntry = entry;
+    logo.tPicture = picture;
+    logo.bSeen = false;
+    logo.pictures = 0;
+    logo.tMovement = {};
+    logo.tX = StartAxis({entry.l32WindowLeft, entry.l32WindowWidth, entry.l32LogoWidth, entry.l32StartX, entry.s16StepX,
+                         entry.l32PauseDistanceX, entry.l32PauseLength},
+                        picture.l32Width, entry.l32RefWidth, false);
+    logo.tY = StartAxis({entry.l32WindowTop, entry.l32WindowHeight, entry.l32LogoHeight, entry.l32StartY,
+                         -entry.s16StepY, entry.l32PauseDistanceY, entry.l32PauseLength},
+                        picture.l32Height, entry.l32RefHeight, DrawsFields(picture));
+    logo.lastPicture = std::max(logo.tX.PicturesFor(entry.l32Passes), logo.tY.PicturesFor(entry.l32Passes));
+}
+
+// Everything that makes a logo start again when it changes. A moving logo goes on when only its start is another.
+auto Identity(const ImgBannerLogoEntry& e) {
+    const bool moves = e.s16StepX || e.s16StepY;
+    return std::make_tuple(e.pu8Logo, e.pu8Alpha, e.l32LogoWidth, e.l32LogoHeight, e.l32LogoYuvType, e.u32UserWord,
+                           e.l32RefWidth, e.l32RefHeight, e.u8Opaque, moves ? 0 : e.l32StartY, moves ? 0 : e.l32StartX,
+                           e.s16StepX, e.s16StepY, e.l32Passes, e.l32PauseDistanceX, e.l32PauseDistanceY,
+                           e.l32PauseLength, e.l32WindowTop, e.l32WindowLeft, e.l32WindowWidth, e.l32WindowHeight,
+                           e.l32TextMode, e.l32LineHeight, e.l32CharNum, e.pu8TextLayout);
+}
+
+// ---- Drawing ----------------------------------------------------------------------------------------------------
+
+// The place of a logo along one direction, and what the window and the picture cut off.
+struct Place {
+    s32 start, cutStart, cutEnd;
+};
+
+Place FindPlace(const ImgLogoAxis& axis, bool fieldLines) {
+    const s64 at = axis.window + axis.position;
+    const s64 start = std::max({at, axis.window, s64{0}});
+    const s64 end = std::min(axis.window + axis.windowLength, axis.picture);
+    const s64 cutUnit = fieldLines ? 4 : 2;
+    const auto rounded = [](s64 length, s64 unit) { return static_cast<s32>(length / unit * unit); };
+    const s64 cutStart = start - at, cutEnd = Clip3<s64>(0, axis.logo - cutStart, at + axis.logo - end);
+    return {rounded(start, 2), rounded(cutStart, cutUnit), rounded(cutEnd, cutUnit)};
+}
+
+ImgLogoParam LogoParam(const ImgBannerLogoEntry& entry, const VidOverlayPicture& picture, const Place& x,
+                       const Place& y) {
+    ImgLogoParam param = {};
+    VidLogoPart& logo = param.tLogo;
+    logo.pu8Logo = entry.pu8Logo;
+    logo.pu8Alpha = entry.pu8Alpha;
+    logo.l32Opaque = entry.u8Opaque;
+    logo.l32LogoWidth = entry.l32LogoWidth;
+    logo.l32LogoHeight = entry.l32LogoHeight;
+    logo.l32LogoYuvType = entry.l32LogoYuvType;
+    logo.l32Top = y.start;
+    logo.l32Left = x.start;
+    logo.l32CutTop = y.cutStart;
+    logo.l32CutBottom = y.cutEnd;
+    logo.l32CutLeft = x.cutStart;
+    logo.l32CutRight = x.cutEnd;
+    logo.l32RefWidth = entry.l32RefWidth;
+    logo.l32RefHeight = entry.l32RefHeight;
+    logo.l32TextMode = entry.l32TextMode;
+    logo.l32LineHeight = entry.l32LineHeight;
+    logo.l32CharNum = entry.l32CharNum;
+    logo.pu8TextLayout = entry.pu8TextLayout;
+    param.tPicture = picture;
+    return param;
+}
+
+u32 DrawLogo(MovingLogo& logo, const ImgPicture& planes) {
+    const Place x = FindPlace(logo.tX, false), y = FindPlace(logo.tY, DrawsFields(logo.tPicture));
+    ImgLogoLayer layer = {};
+    layer.tMovement = logo.tMovement;
+    if (const u32 error = ImgLogoSetLayer(layer, LogoParam(logo.tEntry, logo.tPicture, x, y))) return error;
+    ImgLogoDrawLayer(layer, planes);
+    logo.tMovement = layer.tMovement;
+    return 0;
+}
+
+// Where a logo waits that has made its passes.
+void Park(MovingLogo& logo) {
+    if (logo.tX.step != 0)
+        logo.tX.position = logo.tX.step > 0 ? -logo.tX.logo : logo.tX.windowLength;
+    else if (logo.tY.step != 0)
+        logo.tY.position = logo.tY.step < 0 ? -logo.tY.logo : logo.tY.windowLength;
+}
+
+// Draws a logo with its banner, if it has one, and moves it on.
+u32 DrawNext(MovingLogo& logo, const ImgBannerLayer* banner, const ImgPicture& planes) {
+    if (!logo.bEnabled) return 0;
+    ++logo.pictures;
+    if (logo.tEntry.l32Passes == 0 || logo.IsOver()) {
+        Park(logo);
+        return 0;
+    }
+    if (banner) ImgBannerDrawLayer(*banner, planes);
+    if (logo.tX.IsOutside()) {
+        logo.tX.ComeBack(logo.bSeen);
+        return 0;
+    }
+    if (logo.tY.IsOutside()) {
+        logo.tY.ComeBack(logo.bSeen);
+        return 0;
+    }
+    if (const u32 error = DrawLogo(logo, planes)) return error;
+    logo.tX.Advance();
+    logo.tY.Advance();
+    logo.bSeen = true;
+    return 0;
+}
+
+u32 DrawAll(Composition& composition, ImgPicture planes) {
+    if (!ImgCompleteOverlayPlanes(composition.tPicture, planes)) return kErrors["ERR_IMG_BANNERLOGO_DATA_POINTER"];
+    const s32 logos = composition.l32LogoCount, banners = composition.l32BannerCount;
+    for (s32 i = 0; i < logos; ++i) {
+        const ImgBannerLayer* banner = i < banners ? &composition.atBanner[i] : nullptr;
+        if (const u32 error = DrawNext(composition.atLogo[i], banner, planes)) return error;
+    }
+    for (s32 i = logos; i < banners; ++i)
+        ImgBannerDrawLayer(composition.atBanner[i], planes);
+    return 0;
+}
+
+// ---- Parameters -------------------------------------------------------------------------------------------------
+
+bool IsSameFormat(const VidOverlayPicture& a, const VidOverlayPicture& b) {
+    return a.l32Width == b.l32Width && a.l32Height == b.l32Height && a.l32YuvType == b.l32YuvType &&
+           a.l32ImageType == b.l32ImageType;
+}
+
+// Starts the logo of an entry, or leaves it on its way when the entry asks for that.
+u32 SetLogo(MovingLogo& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture& picture) {
+    const bool isNew = !logo.tEntry.pu8Logo;
+    const auto* item = FindParamItem<const VidLogoStepItem>(entry.ptItem, VID_ITEM_LOGO_STEP);
+    if (item && !item->l32Apply && !isNew)
+        return logo.bEnabled && !IsSameFormat(picture, logo.tPicture) ? kErrors["ERR_IMG_BANNERLOGO_SET_ENABLE"] : 0;
+
+    const s32 pauseDistanceX = entry.l32PauseDistanceX, pauseDistanceY = entry.l32PauseDistanceY;
+    MarkUnreachablePause(entry.l32PauseDistanceX, entry.s16StepX);
+    MarkUnreachablePause(entry.l32PauseDistanceY, entry.s16StepY);
+    logo.bEnabled = !item || item->l32Enable;
+    if (!item && !isNew && !logo.IsOver() && IsSameFormat(picture, logo.tPicture) &&
+        Identity(entry) == Identity(logo.tEntry))
+        return 0;
+    StartLogo(logo, entry, picture);
+    logo.l32PauseDistanceX = pauseDistanceX;
+    logo.l32PauseDistanceY = pauseDistanceY;
+    ImgLogoLayer trial = {};
+    return ImgLogoSetLayer(trial, LogoParam(entry, picture, {}, {}));
+}
+
+u32 SetBanner(ImgBannerLayer& layer, const VidBannerPart& banner, const VidOverlayPicture& picture) {
+    const auto across = [&](s32 length) {
+        return static_cast<s32>(ImgScaled(length, picture.l32Width, banner.l32RefWidth));
+    };
+    const auto down = [&](s32 length) {
+        return static_cast<s32>(ImgScaled(length, picture.l32Height, banner.l32RefHeight));
+    };
+    ImgBannerParam param = {banner, picture};
+    param.tBanner.l32Width = across(banner.l32Width);
+    param.tBanner.l32Height = down(banner.l32Height);
+    param.tBanner.l32Left = std::max(across(banner.l32Left), 0);
+    param.tBanner.l32Top = std::max(down(banner.l32Top), 0);
+    param.tBanner.l32RefWidth = picture.l32Width;
+    param.tBanner.l32RefHeight = picture.l32Height;
+    return ImgBannerSetLayer(layer, param);
+}
+
+// Works on a copy, so that a refused record changes nothing.
+u32 SetAll(Composition& composition, ImgBannerLogoParam& param) {
+    if (const u32 error = CheckParam(param)) return error;
+    Composition changed = composition;
+    for (s32 i = 0; i < param.l32LogoCount; ++i)
+        if (const u32 error = SetLogo(changed.atLogo[i], param.atLogo[i], param.tPicture)) return error;
+    for (s32 i = 0; i < param.l32BannerCount; ++i)
+        if (const u32 error = SetBanner(changed.atBanner[i], param.atBanner[i], param.tPicture)) return error;
+    changed.tPicture = param.tPicture;
+    changed.l32LogoCount = param.l32LogoCount;
+    changed.l32BannerCount = param.l32BannerCount;
+    composition = changed;
+    return 0;
+}
+
+// The host's entry with what the logo does now, in picture pixels.
+void ReportLogo(const MovingLogo& logo, ImgBannerLogoEntry& entry) {
+    const void* item = entry.ptItem;
+    const ImgLogoAxis &x = logo.tX, &y = logo.tY;
+    entry = logo.tEntry;
+    entry.ptItem = item;
+    entry.l32LogoWidth = static_cast<s32>(x.logo);
+    entry.l32LogoHeight = static_cast<s32>(y.logo);
+    entry.l32StartX = static_cast<s32>(x.position);
+    entry.l32StartY = static_cast<s32>(y.position);
+    entry.s16StepX = static_cast<s16>(x.step);
+    entry.s16StepY = static_cast<s16>(-y.step);
+    entry.l32PauseDistanceX = logo.l32PauseDistanceX;
+    entry.l32PauseDistanceY = logo.l32PauseDistanceY;
+    entry.l32WindowTop = static_cast<s32>(y.window);
+    entry.l32WindowLeft = static_cast<s32>(x.window);
+    entry.l32WindowWidth = static_cast<s32>(x.windowLength);
+    entry.l32WindowHeight = static_cast<s32>(y.windowLength);
+}
+
+}  // namespace
+
+struct ImgBannerLogoHandle : ImgHandle {
+    Composition tComposition;
+};
+
+u32 ImgBannerLogoOpen(ImgBannerLogoHandle** handle, ImgBannerLogoParam* param, VideoManager* manager) {
+    if (!handle || !param || !manager) return kErrors["ERR_IMG_BANNERLOGO_OPEN_POINTER"];
+    Composition composition = {};
+    if (const u32 error = SetAll(composition, *param)) return error;
+    constexpr u32 kNoMemory = kErrors["ERR_IMG_BANNERLOGO_MALLOC_MEMORY"];
+    ImgBannerLogoHandle* taken;
+    if (const u32 error = ImgTakeHandle(taken, manager, {kNoMemory, kNoMemory, kNoMemory})) return error;
+    taken->tComposition = composition;
+    *handle = taken;
+    return 0;
+}
+
+u32 ImgBannerLogoProcess(ImgBannerLogoHandle* handle, const ImgPicture* picture) {
+    if (!handle || !picture) return kErrors["ERR_IMG_BANNERLOGO_PROCESS_POINTER"];
+    return DrawAll(handle->tComposition, ImgContiguousPicture(handle->tComposition.tPicture, picture->pu8Y));
+}
+
+u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture) {
+    if (!handle || !picture) return kErrors["ERR_IMG_BANNERLOGO_PROCESS_PRIVATE_POINTER"];
+    return DrawAll(handle->tComposition, *picture);
+}
+
+u32 ImgBannerLogoClose(ImgBannerLogoHandle* handle) {
+    if (!handle) return kErrors["ERR_IMG_BANNERLOGO_CLOSE_HANDLE"];
+    if (!handle->ptManager) return kErrors["ERR_IMG_BANNERLOGO_CLOSE_MEMHANDLE"];
+    return ImgReleaseHandle(handle, kErrors["ERR_IMG_BANNERLOGO_FREE_MEMORY"]);
+}
+
+u32 ImgBannerLogoSetParam(ImgBannerLogoHandle* handle, ImgBannerLogoParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_BANNERLOGO_SETPARAM_POINTER"];
+    return SetAll(handle->tComposition, *param);
+}
+
+u32 ImgBannerLogoGetVersion(char* buffer, s32 length, s32* textLength) {
+    return WriteVersionText("BannerLogo Version: imagelib_v300.BannerLogo.008", buffer, length, textLength,
+                            {kErrors["ERR_IMG_BANNERLOGO_VER_POINTER"], kErrors["ERR_IMG_BANNERLOGO_VER_POINTER"],
+                             kErrors["ERR_IMG_BANNERLOGO_BUFFERLEN"]});
+}
+
+u32 ImgBannerLogoGetStatus(ImgBannerLogoHandle* handle, ImgBannerLogoParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_BANNERLOGO_STATUS_INPUT_POINTER"];
+    const Composition& composition = handle->tComposition;
+    param->tPicture = composition.tPicture;
+    param->l32LogoCount = composition.l32LogoCount;
+    param->l32BannerCount = composition.l32BannerCount;
+    for (s32 i = 0; i < composition.l32LogoCount; ++i)
+        ReportLogo(composition.atLogo[i], param->atLogo[i]);
+    for (s32 i = 0; i < composition.l32BannerCount; ++i)
+        param->atBanner[i] = composition.atBanner[i].tParam.tBanner;
+    return 0;
+}
+
+// Also names the errors of the logos and banners, which are passed on.
+u32 ImgBannerLogoAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
+    if (!buffer) return kErrors["ERR_IMG_BANNERLOGO_ANALYZE_ERROR_CODE_HANDLE"];
+    for (const auto analyze : {ImgLogoAnalyzeErrorCode, ImgBannerAnalyzeErrorCode})
+        if (const u32 answer = analyze(code, length, buffer); answer != VID_ERR_CODE_UNKNOWN) return answer;
+    return kErrors.Analyze(code, length, buffer);
+}
+
+u32 ImgBannerLogoDebug(ImgBannerLogoHandle*, const char*) {
+    return 0;
+}
+
+u32 ImgBannerLogoGetMemSize(const ImgBannerLogoParam*, s32* bytes) {
+    *bytes = ImgMemSize<ImgBannerLogoHandle>(53320);
+    return 0;
 }
 
 }  // namespace orv

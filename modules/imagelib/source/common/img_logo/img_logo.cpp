@@ -1,41 +1,209 @@
-// Not built yet: refuses with the module's own error.
 #include "imagelib/include/img_logo.h"
 
+#include "common/errors/error_names.h"
+#include "common/version/version_text.h"
+#include "imagelib/include/img_logo_layer.h"
+#include "imagelib/include/img_overlay.h"
+
 namespace orv {
+
+struct ImgLogoHandle : ImgHandle {
+    ImgLogoLayer tLayer;
+};
+
 namespace {
-constexpr u32 kNotBuilt = 0xC1400001;
+
+constexpr const char* kNames[] = {"ERR_IMG_LOGO_OPEN_POINTER",
+                                  "ERR_IMG_LOGO_PROCESS_POINTER",
+                                  "ERR_IMG_LOGO_PROCESS_PRIVATE_POINTER",
+                                  "ERR_IMG_LOGO_DATA_POINTER",
+                                  "ERR_IMG_LOGO_CLOSE_HANDLE",
+                                  "ERR_IMG_LOGO_CLOSE_MEMHANDLE",
+                                  "ERR_IMG_LOGO_SETPARAM_POINTER",
+                                  "ERR_IMG_LOGO_VER_POINTER",
+                                  "ERR_IMG_LOGO_DATA",
+                                  "ERR_IMG_LOGO_YUV_TYPE",
+                                  "ERR_IMG_LOGO_BG_WIDTH",
+                                  "ERR_IMG_LOGO_BG_HEIGHT",
+                                  "ERR_IMG_LOGO_FG_REFWIDTH",
+                                  "ERR_IMG_LOGO_FG_REFHEIGHT",
+                                  "ERR_IMG_LOGO_DOWN_SIZE",
+                                  "ERR_IMG_LOGO_UP_SIZE",
+                                  "ERR_IMG_LOGO_WIDTH_UNMATCHED",
+                                  "ERR_IMG_LOGO_FG_WIDTH",
+                                  "ERR_IMG_LOGO_FG_HEIGHT",
+                                  "ERR_IMG_LOGO_FG_TOP",
+                                  "ERR_IMG_LOGO_FG_LEFT",
+                                  "ERR_IMG_LOGO_FG_H_CUTLINE",
+                                  "ERR_IMG_LOGO_FG_V_CUTLINE",
+                                  "ERR_IMG_LOGO_BUFFERLEN",
+                                  "ERR_IMG_LOGO_FORMAT_UNSUPPORT",
+                                  "ERR_IMG_LOGO_MALLOC_MEMORY",
+                                  "ERR_IMG_LOGO_FREE_MEMORY",
+                                  "ERR_IMG_LOGO_MALLOC_FONTCOLOR",
+                                  "ERR_IMG_LOGO_STATUS_INPUT_POINTER",
+                                  "ERR_IMG_LOGO_CHAR_MAX",
+                                  "ERR_IMG_BANNER_MALLOC_FAST_SCRATCH",
+                                  "ERR_IMG_BANNER_GET_DMA_HANDLE",
+                                  "ERR_IMG_LOGO_ANALYZE_ERROR_CODE_HANDLE",
+                                  "ERR_IMG_LOGO_END"};
+constexpr ErrorNames kErrors(0xC1400001, kNames);
+
+constexpr bool IsPositiveMultiple(s32 value, s32 factor) {
+    return value > 0 && value % factor == 0;
 }
 
-u32 ImgLogoOpen(ImgLogoHandle**, const ImgLogoParam*, VideoManager*) {
-    return kNotBuilt;
-}
-u32 ImgLogoProcess(ImgLogoHandle*, const ImgPicture*) {
-    return kNotBuilt;
-}
-u32 ImgLogoClose(ImgLogoHandle*) {
-    return kNotBuilt;
-}
-u32 ImgLogoSetParam(ImgLogoHandle*, const ImgLogoParam*) {
-    return kNotBuilt;
-}
-u32 ImgLogoGetVersion(char*, s32, s32*) {
-    return kNotBuilt;
-}
-u32 ImgLogoGetStatus(ImgLogoHandle*, ImgLogoParam*) {
-    return kNotBuilt;
-}
-u32 ImgLogoAnalyzeErrorCode(u32, s32, char*) {
-    return VID_ERR_CODE_UNKNOWN;
-}
-u32 ImgLogoDebug(ImgLogoHandle*, const char*) {
-    return kNotBuilt;
-}
-u32 ImgLogoGetMemSize(const ImgLogoParam*, s32* bytes) {
-    *bytes = 32;
+u32 CheckSizes(const VidLogoPart& logo, const VidOverlayPicture& picture) {
+    if (!logo.pu8Logo || !logo.pu8Alpha) return kErrors["ERR_IMG_LOGO_DATA"];
+    if (picture.l32YuvType != logo.l32LogoYuvType) return kErrors["ERR_IMG_LOGO_YUV_TYPE"];
+    if (!IsPositiveMultiple(picture.l32Width, 8)) return kErrors["ERR_IMG_LOGO_BG_WIDTH"];
+    if (!IsPositiveMultiple(picture.l32Height, 4)) return kErrors["ERR_IMG_LOGO_BG_HEIGHT"];
+    if (!IsPositiveMultiple(logo.l32RefWidth, 8)) return kErrors["ERR_IMG_LOGO_FG_REFWIDTH"];
+    if (!IsPositiveMultiple(logo.l32RefHeight, 4)) return kErrors["ERR_IMG_LOGO_FG_REFHEIGHT"];
     return 0;
 }
-u32 ImgLogoProcessPrivate(ImgLogoHandle*, const ImgPicture*) {
-    return kNotBuilt;
+
+// Planar pictures of exactly half or quarter the reference size show every second or fourth logo pixel, a field picture
+// of half the width every second column. For texts, which are never scaled, the ratio need only be about that.
+bool ChooseSampling(const VidLogoPart& logo, const VidOverlayPicture& picture, ImgLogoSampling& sampling) {
+    const bool packed = ImgIsPacked(picture.l32YuvType), text = logo.l32TextMode == 1;
+    const bool fields = picture.l32ImageType == VID_IMAGE_FIELD;
+    if (!ImgIsOverlayLayout(picture.l32YuvType)) return false;
+    if (picture.l32ImageType < VID_IMAGE_FRAME || picture.l32ImageType > VID_IMAGE_FRM_I) return false;
+    if (picture.l32YuvType == VID_YUV_YUYV && (fields || text)) return false;
+
+    const s32 columns = logo.l32RefWidth / picture.l32Width, lines = logo.l32RefHeight / picture.l32Height;
+    const bool sameHeight = logo.l32RefHeight == picture.l32Height;
+    const bool exact = logo.l32RefWidth % picture.l32Width == 0 && logo.l32RefHeight % picture.l32Height == 0;
+    if (sameHeight && logo.l32RefWidth == picture.l32Width) {
+        sampling = {1, 1};
+        return true;
+    }
+    if (!packed && (exact || text)) {
+        const bool frameRatio = !fields && columns == lines && (columns == 2 || columns == 4);
+        const bool fieldRatio = fields && columns == 2 && sameHeight;
+        if (frameRatio || fieldRatio) {
+            sampling = {columns, lines};
+            return true;
+        }
+    }
+    sampling = {0, 0};
+    return !text && !(packed && fields);
+}
+
+u32 CheckPlace(const VidLogoPart& logo, const VidOverlayPicture& picture, const ImgLogoSampling& sampling) {
+    const bool text = logo.l32TextMode == 1;
+    const s64 width = s64{logo.l32LogoWidth} * (text ? sampling.l32Columns : 1);
+    const s64 height = s64{logo.l32LogoHeight} * (text ? sampling.l32Lines : 1);
+    if (width <= 0 || width % 2) return kErrors["ERR_IMG_LOGO_FG_WIDTH"];
+    if (height <= 0 || height % 2) return kErrors["ERR_IMG_LOGO_FG_HEIGHT"];
+    if (logo.l32Top > picture.l32Height || logo.l32Top < 0) return kErrors["ERR_IMG_LOGO_FG_TOP"];
+    if (logo.l32Left > picture.l32Width || logo.l32Left < 0) return kErrors["ERR_IMG_LOGO_FG_LEFT"];
+    if (logo.l32Top % 2) return kErrors["ERR_IMG_LOGO_FG_TOP"];
+    if (logo.l32Left % 2) return kErrors["ERR_IMG_LOGO_FG_LEFT"];
+    const s64 drawnHeight = height * picture.l32Height / logo.l32RefHeight;
+    if (logo.l32CutTop < 0 || logo.l32CutBottom < 0 || s64{logo.l32CutTop} + logo.l32CutBottom > drawnHeight ||
+        logo.l32CutTop % 2 || logo.l32CutBottom % 2)
+        return kErrors["ERR_IMG_LOGO_FG_V_CUTLINE"];
+    const s64 drawnWidth = width * picture.l32Width / logo.l32RefWidth;
+    if (logo.l32CutLeft < 0 || logo.l32CutRight < 0 || s64{logo.l32CutLeft} + logo.l32CutRight > drawnWidth)
+        return kErrors["ERR_IMG_LOGO_FG_H_CUTLINE"];
+    return 0;
+}
+
+u32 CheckText(const VidLogoPart& logo) {
+    if (logo.l32TextMode != 1) return 0;
+    if (logo.l32CharNum > IMG_LOGO_CHAR_MAX) return kErrors["ERR_IMG_LOGO_CHAR_MAX"];
+    if (!logo.pu8TextLayout || logo.l32LineHeight < 1) return kErrors["ERR_IMG_LOGO_DATA"];
+    return 0;
+}
+
+u32 Draw(ImgLogoLayer& layer, ImgPicture planes) {
+    if (!ImgCompleteOverlayPlanes(layer.tParam.tPicture, planes)) return kErrors["ERR_IMG_LOGO_DATA_POINTER"];
+    ImgLogoDrawLayer(layer, planes);
+    return 0;
+}
+
+}  // namespace
+
+u32 ImgLogoSetLayer(ImgLogoLayer& layer, const ImgLogoParam& param) {
+    const VidLogoPart& logo = param.tLogo;
+    const VidOverlayPicture& picture = param.tPicture;
+    if (const u32 error = CheckSizes(logo, picture)) return error;
+    ImgLogoSampling sampling;
+    if (!ChooseSampling(logo, picture, sampling))
+        return logo.l32RefWidth == picture.l32Width && logo.l32RefHeight == picture.l32Height
+                   ? kErrors["ERR_IMG_LOGO_FORMAT_UNSUPPORT"]
+                   : kErrors["ERR_IMG_LOGO_WIDTH_UNMATCHED"];
+    if (const u32 error = CheckPlace(logo, picture, sampling)) return error;
+    if (const u32 error = CheckText(logo)) return error;
+    layer.tParam = param;
+    layer.tSampling = sampling;
+    layer.bTextFresh = true;
+    if (!logo.l32Top && !logo.l32Left && !logo.l32CutTop && !logo.l32CutBottom && !logo.l32CutLeft && !logo.l32CutRight)
+        layer.tMovement = {};
+    return 0;
+}
+
+u32 ImgLogoOpen(ImgLogoHandle** handle, const ImgLogoParam* param, VideoManager* manager) {
+    if (!handle || !param || !manager) return kErrors["ERR_IMG_LOGO_OPEN_POINTER"];
+    constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_LOGO_MALLOC_MEMORY"],
+                                           kErrors["ERR_IMG_BANNER_MALLOC_FAST_SCRATCH"],
+                                           kErrors["ERR_IMG_BANNER_GET_DMA_HANDLE"]};
+    ImgLogoLayer layer = {};
+    if (const u32 error = ImgLogoSetLayer(layer, *param)) return error;
+    ImgLogoHandle* taken;
+    if (const u32 error = ImgTakeHandle(taken, manager, kOpenErrors)) return error;
+    taken->tLayer = layer;
+    *handle = taken;
+    return 0;
+}
+
+u32 ImgLogoProcess(ImgLogoHandle* handle, const ImgPicture* picture) {
+    if (!handle || !picture) return kErrors["ERR_IMG_LOGO_PROCESS_POINTER"];
+    return Draw(handle->tLayer, ImgContiguousPicture(handle->tLayer.tParam.tPicture, picture->pu8Y));
+}
+
+u32 ImgLogoProcessPrivate(ImgLogoHandle* handle, const ImgPicture* picture) {
+    if (!handle || !picture) return kErrors["ERR_IMG_LOGO_PROCESS_PRIVATE_POINTER"];
+    return Draw(handle->tLayer, *picture);
+}
+
+u32 ImgLogoClose(ImgLogoHandle* handle) {
+    if (!handle) return kErrors["ERR_IMG_LOGO_CLOSE_HANDLE"];
+    if (!handle->ptManager) return kErrors["ERR_IMG_LOGO_CLOSE_MEMHANDLE"];
+    return ImgReleaseHandle(handle, kErrors["ERR_IMG_LOGO_FREE_MEMORY"]);
+}
+
+u32 ImgLogoSetParam(ImgLogoHandle* handle, const ImgLogoParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_LOGO_SETPARAM_POINTER"];
+    return ImgLogoSetLayer(handle->tLayer, *param);
+}
+
+u32 ImgLogoGetVersion(char* buffer, s32 length, s32* textLength) {
+    return WriteVersionText(
+        "Logo Version: imagelib_v300.logo.012", buffer, length, textLength,
+        {kErrors["ERR_IMG_LOGO_VER_POINTER"], kErrors["ERR_IMG_LOGO_VER_POINTER"], kErrors["ERR_IMG_LOGO_BUFFERLEN"]});
+}
+
+u32 ImgLogoGetStatus(ImgLogoHandle* handle, ImgLogoParam* param) {
+    if (!handle || !param) return kErrors["ERR_IMG_LOGO_STATUS_INPUT_POINTER"];
+    *param = handle->tLayer.tParam;
+    return 0;
+}
+
+u32 ImgLogoAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
+    if (!buffer) return kErrors["ERR_IMG_LOGO_ANALYZE_ERROR_CODE_HANDLE"];
+    return kErrors.Analyze(code, length, buffer);
+}
+
+u32 ImgLogoDebug(ImgLogoHandle*, const char*) {
+    return 0;
+}
+
+u32 ImgLogoGetMemSize(const ImgLogoParam*, s32* bytes) {
+    *bytes = ImgMemSize<ImgLogoHandle>(1176);
+    return 0;
 }
 
 }  // namespace orv

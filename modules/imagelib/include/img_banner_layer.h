@@ -1,0 +1,22 @@
+// A banner ready to be drawn, as the banner module and the compositor hold it.
+#pragma once
+
+#include "imagelib/include/img_banner.h"
+
+namespace orv {
+
+struct ImgBannerLayer {
+    ImgBannerParam tParam;
+    s32 l32Top, l32Left, l32Width, l32Height;  // in the picture, even
+    u8 u8Y, u8U, u8V;
+};
+
+// Changes nothing when it refuses the parameters.
+u32 ImgBannerSetLayer(ImgBannerLayer& layer, const ImgBannerParam& param);
+void ImgBannerDrawLayer(const ImgBannerLayer& layer, const ImgPicture& planes);
+
+// Lines of bytes in which a pattern of four repeats: a single plane's sample, a chroma pair or a pixel pair.
+void ImgBannerFill_c(u8* line, s32 bytes, const u8 (&pattern)[4]);
+void ImgBannerBlend_c(u8* line, s32 bytes, const u8 (&pattern)[4], u8 alpha);
+
+}  // namespace orv

@@ -1,0 +1,345 @@
+// Draws logos and texts: finds the visible part of the logo, and where each of its lines comes from and goes to.
+#include <cstdlib>
+
+#include "imagelib/include/img_logo_layer.h"
+#include "imagelib/include/img_overlay.h"
+
+namespace orv {
+namespace {
+
+constexpr s32 kPicModeSmooth = 16;
+constexpr u8 kTextLight = 240;
+constexpr u8 kTextDark = 16;
+constexpr s64 kOne = 1 << 16;      // one logo sample in a Span
+constexpr s64 kEighth = kOne / 8;  // finer positions are not told apart
+
+// What is drawn along one direction: sample i shows the logo at start + i * step.
+struct Span {
+    s64 start, step;
+    s32 count;
+    s32 last;  // logo sample that may be read
+
+    Span Between(s32 first, s32 end) const { return {start + first * step, step, end - first, last}; }
+};
+
+// The logo's pixels or its alpha bytes.
+struct Source {
+    const u8* first;  // null: no alpha
+    ptrdiff_t stride;
+    s32 step;
+
+    ImgLogoLine At(s64 line, s64 sample) const {
+        return {first ? first + static_cast<ptrdiff_t>(line * stride + sample * step) : nullptr, step};
+    }
+};
+
+// The samples of one kind: luma, one chroma, or all bytes of a packed picture.
+struct Component {
+    ImgLines picture;
+    s32 top;  // line and byte where the logo begins in the picture
+    ptrdiff_t left;
+    s32 step;  // bytes from sample to sample
+    Source logo, alpha;
+    s32 samplesPerPair;  // of neighbouring pixels
+    s32 linesPerPair;
+
+    s64 Samples(s64 pixels) const { return pixels * samplesPerPair / 2; }
+    s64 Lines(s64 pixels) const { return pixels * linesPerPair / 2; }
+    u8* At(s32 line, s32 sample) const { return picture[top + line] + left + ptrdiff_t{sample} * step; }
+};
+
+// A logo over a picture.
+struct Scene {
+    const VidLogoPart& logo;
+    const VidOverlayPicture& picture;
+    const ImgPicture& planes;
+    bool packed, fields;
+
+    const u8* Alpha(ptrdiff_t offset) const { return (logo.l32Opaque & 255) == 255 ? nullptr : logo.pu8Alpha + offset; }
+    s64 FreeColumns() const { return picture.l32Width - logo.l32Left; }
+    s64 FreeLines() const { return picture.l32Height - logo.l32Top; }
+};
+
+// ---- Layouts ----------------------------------------------------------------------------------------------------
+
+Component PackedSamples(const Scene& scene, s32 offset, s32 samplesPerPair) {
+    const VidLogoPart& logo = scene.logo;
+    const s32 step = 4 / samplesPerPair;
+    const ptrdiff_t stride = ptrdiff_t{2} * logo.l32LogoWidth;
+    return {.picture = ImgLines::Luma(scene.picture, scene.planes),
+            .top = logo.l32Top,
+            .left = ptrdiff_t{2} * logo.l32Left + offset,
+            .step = step,
+            .logo = {logo.pu8Logo + offset, stride, step},
+            .alpha = {scene.Alpha(offset), stride, step},
+            .samplesPerPair = samplesPerPair,
+            .linesPerPair = 2};
+}
+
+Component Luma(const Scene& scene) {
+    const VidLogoPart& logo = scene.logo;
+    if (scene.packed) return PackedSamples(scene, scene.picture.l32YuvType == VID_YUV_422 ? 1 : 0, 2);
+    return {.picture = ImgLines::Luma(scene.picture, scene.planes),
+            .top = logo.l32Top,
+            .left = logo.l32Left,
+            .step = 1,
+            .logo = {logo.pu8Logo, logo.l32LogoWidth, 1},
+            .alpha = {scene.Alpha(0), logo.l32LogoWidth, 1},
+            .samplesPerPair = 2,
+            .linesPerPair = 2};
+}
+
+// Index 0 is U, 1 is V. In the planar layouts both share their alpha bytes.
+Component Chroma(const Scene& scene, s32 index) {
+    const VidLogoPart& logo = scene.logo;
+    if (scene.packed) return PackedSamples(scene, 2 * index + (scene.picture.l32YuvType == VID_YUV_422 ? 0 : 1), 1);
+    const bool interleaved = scene.picture.l32YuvType == VID_YUV_NV12;
+    const s32 step = interleaved ? 2 : 1;
+    const s32 width = logo.l32LogoWidth / 2;
+    const ptrdiff_t lumaBytes = ptrdiff_t{logo.l32LogoWidth} * logo.l32LogoHeight;
+    const ptrdiff_t fromUToV = interleaved ? 1 : ptrdiff_t{width} * (logo.l32LogoHeight / 2);
+    u8* plane = interleaved ? scene.planes.pu8U + index : index ? scene.planes.pu8V : scene.planes.pu8U;
+    return {.picture = ImgLines::Chroma(scene.picture, scene.planes, plane),
+            .top = scene.fields ? logo.l32Top / 4 * 2 : logo.l32Top / 2,  // begins in the first field
+            .left = logo.l32Left / 2 * step,
+            .step = step,
+            .logo = {logo.pu8Logo + lumaBytes + index * fromUToV, interleaved ? logo.l32LogoWidth : width, step},
+            .alpha = {scene.Alpha(lumaBytes), width, 1},
+            .samplesPerPair = 1,
+            .linesPerPair = 1};
+}
+
+// ---- Lines ------------------------------------------------------------------------------------------------------
+
+void DrawLine(const Component& component, u8* target, const Span& columns, s64 line, s32 lastLine) {
+    const s64 upper = std::min<s64>(line / kOne, lastLine);
+    const s32 lowerWeight = static_cast<s32>(line % kOne / kEighth);
+    if (lowerWeight == 0 && columns.start % kOne == 0 && columns.step % kOne == 0) {
+        ImgLogoLine logo = component.logo.At(upper, columns.start / kOne);
+        ImgLogoLine alpha = component.alpha.At(upper, columns.start / kOne);
+        logo.l32Step *= static_cast<s32>(columns.step / kOne);
+        alpha.l32Step *= static_cast<s32>(columns.step / kOne);
+        ImgLogoBlend_c(target, component.step, logo, alpha, columns.count);
+        return;
+    }
+    const bool hasLower = upper < lastLine;
+    ImgLogoBlendScaled_c(target, component.step, component.logo.At(upper, 0), component.alpha.At(upper, 0),
+                         columns.count,
+                         {.logoToLower = hasLower ? component.logo.stride : 0,
+                          .alphaToLower = hasLower ? component.alpha.stride : 0,
+                          .l32LowerWeight = lowerWeight,
+                          .start = columns.start,
+                          .step = columns.step,
+                          .l32LastColumn = columns.last});
+}
+
+// The content of odd lines is drawn shift pixels further left, or right when negative, within the same edges.
+void Draw(const Component& component, const Span& columns, const Span& lines, s32 shift) {
+    const s32 shifted = static_cast<s32>(component.Samples(std::abs(shift)));
+    const Span odd = shift > 0 ? columns.Between(shifted, columns.count) : columns.Between(0, columns.count - shifted);
+    for (s32 y = 0; y < lines.count; ++y) {
+        u8* target = component.At(y, y % 2 && shift < 0 ? shifted : 0);
+        DrawLine(component, target, y % 2 ? odd : columns, lines.start + y * lines.step, lines.last);
+    }
+}
+
+// ---- Logos at the picture's scale, or every second or fourth pixel of them
+// --------------------------------------------
+
+// What is drawn of the logo, in its own pixels.
+struct Part {
+    s64 column, line, columns, lines;
+};
+
+// The cuts count units of so many logo pixels.
+Part VisiblePart(const Scene& scene, const ImgLogoSampling& sampling, const ImgLogoSampling& cutUnit) {
+    const VidLogoPart& logo = scene.logo;
+    const s64 wholePairs = scene.packed || scene.fields ? ~s64{1} : ~s64{0};
+    const s64 left = s64{logo.l32CutLeft} * cutUnit.l32Columns & wholePairs;
+    const s64 right = s64{logo.l32CutRight} * cutUnit.l32Columns & wholePairs;
+    const s64 top = s64{logo.l32CutTop} * cutUnit.l32Lines, bottom = s64{logo.l32CutBottom} * cutUnit.l32Lines;
+    return {left, top, std::min(logo.l32LogoWidth - left - right, scene.FreeColumns() * sampling.l32Columns),
+            std::min(logo.l32LogoHeight - top - bottom, scene.FreeLines() * sampling.l32Lines)};
+}
+
+Span SampledColumns(const Component& component, const Part& part, s32 step) {
+    const s64 first = component.Samples(part.column) + (step == 2 ? 1 : 0);  // the second of each two
+    return {first * kOne, step * kOne, static_cast<s32>(component.Samples(part.columns / step)), INT32_MAX};
+}
+
+Span SampledLines(const Component& component, const Part& part, s32 step, bool fields) {
+    const s32 count = static_cast<s32>(component.Lines(part.lines / step));
+    return {component.Lines(part.line) * kOne, step * kOne, fields ? count & ~1 : count, INT32_MAX};
+}
+
+void DrawSampled(const Scene& scene, const ImgLogoSampling& sampling, s32 shift) {
+    Part part = VisiblePart(scene, sampling, sampling);
+    if (!scene.packed) part.columns &= ~s64{sampling.l32Columns == 4 ? 7 : 3};
+    const auto draw = [&](const Component& component, s32 pixels) {
+        Draw(component, SampledColumns(component, part, sampling.l32Columns),
+             SampledLines(component, part, sampling.l32Lines, scene.fields), pixels);
+    };
+    if (scene.packed) return draw(PackedSamples(scene, 0, 4), shift / 2 * 2);
+    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)})
+        draw(component, shift);
+}
+
+// ---- Logos scaled to the picture -----------------------------------------------------------------------------------
+
+// Samples first to end - 1 of a logo that is scaled so that its first and last sample stay the first and the last.
+Span ScaledSpan(s64 logo, s64 scaled, s64 first, s64 end) {
+    if (scaled < 2) return {};
+    const s64 step = (logo - 1) * kOne / (scaled - 1);
+    return {first * step, step, static_cast<s32>(end - first), static_cast<s32>(logo - 1)};
+}
+
+// The cuts count pixels of the picture.
+void DrawScaledPlanar(const Scene& scene, s32 shift) {
+    const VidLogoPart& logo = scene.logo;
+    const s64 width = s64{logo.l32LogoWidth} * scene.picture.l32Width / logo.l32RefWidth;
+    const s64 height = s64{logo.l32LogoHeight} * scene.picture.l32Height / logo.l32RefHeight;
+    const s64 left = logo.l32CutLeft, right = std::min(width - logo.l32CutRight, left + scene.FreeColumns());
+    s64 top = logo.l32CutTop, bottom = std::min(height - logo.l32CutBottom, top + scene.FreeLines());
+    if (right - left < 2 || bottom - top < 2) return;
+    if (scene.fields) {
+        top = AlignUp<s64>(top, 4);
+        bottom &= ~s64{3};
+    }
+    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)}) {
+        const auto samples = [&](s64 pixels) { return component.Samples(pixels); };
+        const auto lines = [&](s64 pixels) { return component.Lines(pixels); };
+        Draw(component, ScaledSpan(samples(logo.l32LogoWidth), samples(width), samples(left), samples(right)),
+             ScaledSpan(lines(logo.l32LogoHeight), lines(height), lines(top), lines(bottom)), shift);
+    }
+}
+
+s64 PackedStep(s32 reference, s32 picture) {
+    return reference < picture ? (reference - 1) * kOne / (picture - 1) : reference * kOne / picture;
+}
+
+// The cuts count pixels of the logo.
+void DrawScaledPacked(const Scene& scene, s32 shift) {
+    const VidLogoPart& logo = scene.logo;
+    const VidOverlayPicture& picture = scene.picture;
+    const s64 left = logo.l32CutLeft & ~1, right = logo.l32LogoWidth - (logo.l32CutRight & ~1);
+    const s64 top = logo.l32CutTop, bottom = logo.l32LogoHeight - logo.l32CutBottom;
+    const s64 width = std::min((right - left) * picture.l32Width / logo.l32RefWidth, scene.FreeColumns()) & ~s64{1};
+    const s64 height = std::min((bottom - top) * picture.l32Height / logo.l32RefHeight, scene.FreeLines());
+    const Span lines = {top * kOne + kEighth / 2, PackedStep(logo.l32RefHeight, picture.l32Height),
+                        static_cast<s32>(height), static_cast<s32>(bottom - 1)};
+    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)}) {
+        const Span columns = {component.Samples(left) * kOne, PackedStep(logo.l32RefWidth, picture.l32Width),
+                              static_cast<s32>(component.Samples(width)),
+                              static_cast<s32>(component.Samples(right) - 1)};
+        Draw(component, columns, lines, shift);
+    }
+}
+
+// ---- Texts ------------------------------------------------------------------------------------------------------
+
+// Visits the letters in reading order with their places in the text, in logo pixels.
+template <class Visit>
+void ForEachLetter(const VidLogoPart& logo, Visit visit) {
+    const u8* width = logo.pu8TextLayout;
+    s32 letters = 0;
+    for (s64 top = 0; top + logo.l32LineHeight <= logo.l32LogoHeight; top += logo.l32LineHeight, ++width) {
+        for (s64 left = 0; *width; left += *width++) {
+            if (++letters > IMG_LOGO_CHAR_MAX) return;
+            visit(Part{left, top, *width, logo.l32LineHeight});
+        }
+    }
+}
+
+// A letter keeps its colour until the background has clearly changed.
+u8 ChooseTextLuma(u64 background, u8 previous, bool fresh) {
+    const u64 brightestUnderLight = fresh ? 128 : previous == kTextLight ? 160 : 99;
+    return background <= brightestUnderLight ? kTextLight : kTextDark;
+}
+
+// Draws the letters over a background whose mean decides between light and dark.
+void DrawLetter(Component letter, const Span& columns, const Span& lines, bool fields, bool fresh, u8& colour) {
+    u64 sum = 0, count = 0;
+    for (s32 y = 0; y < lines.count; ++y) {
+        if (fields && (letter.top + y) % 2) continue;
+        for (s32 x = 0; x < columns.count; ++x, ++count)
+            sum += *letter.At(y, x);
+    }
+    if (count == 0) return;
+    colour = ChooseTextLuma(sum / count, colour, fresh);
+    if (letter.alpha.first) letter.logo = {&colour, 0, 0};
+    Draw(letter, columns, lines, 0);
+}
+
+void DrawText(const Scene& scene, ImgLogoLayer& layer) {
+    const ImgLogoSampling& sampling = layer.tSampling;
+    Part part = VisiblePart(scene, sampling, {1, 1});
+    part.columns &= ~s64{3};
+    const auto columnsOf = [&](const Component& c) { return SampledColumns(c, part, sampling.l32Columns); };
+    const auto linesOf = [&](const Component& c) { return SampledLines(c, part, sampling.l32Lines, scene.fields); };
+    for (const Component& chroma : {Chroma(scene, 0), Chroma(scene, 1)})
+        Draw(chroma, columnsOf(chroma), linesOf(chroma), 0);
+
+    const Component luma = Luma(scene);
+    const Span columns = columnsOf(luma), lines = linesOf(luma);
+    // Of two columns the second is drawn, of two lines the first.
+    const auto column = [&](s64 x) {
+        return static_cast<s32>(Clip3<s64>(0, part.columns, x - part.column) / sampling.l32Columns);
+    };
+    const auto line = [&](s64 y) {
+        return static_cast<s32>((Clip3<s64>(0, part.lines, y - part.line) + sampling.l32Lines - 1) / sampling.l32Lines);
+    };
+    u8* colour = layer.au8TextLuma;
+    ForEachLetter(scene.logo, [&](const Part& letter) {
+        const s32 left = column(letter.column), right = column(letter.column + letter.columns);
+        const s32 top = line(letter.line), bottom = line(letter.line + letter.lines);
+        if (left >= right || top >= bottom) return;
+        Component cell = luma;
+        cell.top += top;
+        cell.left += left * luma.step;
+        DrawLetter(cell, columns.Between(left, right), lines.Between(top, bottom), scene.fields, layer.bTextFresh,
+                   *colour++);
+    });
+}
+
+// ---- Movement -----------------------------------------------------------------------------------------------------
+
+s32 MeasureStep(const ImgLogoMovement& before, const VidLogoPart& now) {
+    if (now.l32CutLeft != before.l32CutLeft) return now.l32CutLeft - before.l32CutLeft;
+    if (now.l32CutRight > before.l32CutRight) return before.l32CutRight - now.l32CutRight;
+    return before.l32Left - now.l32Left;
+}
+
+// The shift of odd lines, which show a later moment: half of a picture's step.
+s32 FollowMovement(ImgLogoMovement& movement, const VidLogoPart& logo) {
+    const bool moved = logo.l32Left != movement.l32Left || logo.l32CutLeft != movement.l32CutLeft ||
+                       logo.l32CutRight != movement.l32CutRight;
+    const s32 step = !moved ? 0 : movement.l32Pictures == 1 ? MeasureStep(movement, logo) : movement.l32Step;
+    movement = {logo.l32Left, logo.l32CutLeft, logo.l32CutRight, step, std::min(movement.l32Pictures + 1, 2)};
+    const s32 shift = std::abs(step) / 2 % 256;
+    return step < 0 ? -shift : shift;
+}
+
+}  // namespace
+
+void ImgLogoDrawLayer(ImgLogoLayer& layer, const ImgPicture& planes) {
+    const VidOverlayPicture& picture = layer.tParam.tPicture;
+    const Scene scene = {layer.tParam.tLogo, picture, planes, ImgIsPacked(picture.l32YuvType),
+                         picture.l32ImageType == VID_IMAGE_FIELD};
+    const ImgLogoSampling& sampling = layer.tSampling;
+    const bool scaled = sampling.l32Columns == 0;
+    if (scene.logo.l32TextMode == 1 && sampling.l32Columns <= 2) {
+        DrawText(scene, layer);
+        layer.bTextFresh = false;
+        return;
+    }
+    const bool smooth = scene.fields || (scaled ? picture.l32PicMode == kPicModeSmooth : scene.packed);
+    const s32 shift = smooth ? FollowMovement(layer.tMovement, scene.logo) : 0;
+    if (!scaled)
+        DrawSampled(scene, sampling, shift);
+    else if (scene.packed)
+        DrawScaledPacked(scene, shift);
+    else
+        DrawScaledPlanar(scene, shift);
+}
+
+}  // namespace orv
