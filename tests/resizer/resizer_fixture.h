@@ -9,18 +9,22 @@
 #include <vector>
 
 #include "imagelib/include/img_resizer.h"
+#include "imagelib/source/common/img_resizer/resizer_picture.h"
 
 namespace orv::test {
 
-inline bool IsPacked(s32 yuvType) {
-    return yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV;
+using resizer::IsPacked;
+
+inline size_t PictureBytes(s32 yuvType, s32 width, s32 height) {
+    const size_t luma = static_cast<size_t>(width) * static_cast<size_t>(height);
+    return IsPacked(yuvType) || yuvType == VID_YUV_422P ? 2 * luma : luma * 3 / 2;
 }
 
 // A contiguous picture whose samples are reached by component (0 Y, 1 U, 2 V) and place in the component's own grid.
 class TestPicture {
  public:
     TestPicture(s32 yuvType, s32 width, s32 height, u8 value = 0)
-        : type_(yuvType), width_(width), height_(height), bytes_(Bytes(yuvType, width, height), value) {}
+        : type_(yuvType), width_(width), height_(height), bytes_(PictureBytes(yuvType, width, height), value) {}
 
     s32 Width(s32 component) const { return component ? width_ / 2 : width_; }
     s32 Height(s32 component) const {
@@ -51,11 +55,6 @@ class TestPicture {
     }
 
  private:
-    static size_t Bytes(s32 yuvType, s32 width, s32 height) {
-        const size_t luma = static_cast<size_t>(width) * static_cast<size_t>(height);
-        return IsPacked(yuvType) || yuvType == VID_YUV_422P ? 2 * luma : luma * 3 / 2;
-    }
-
     size_t Offset(s32 c, s32 x, s32 y) const {
         const s32 luma = width_ * height_;
         switch (type_) {

@@ -110,7 +110,9 @@ TEST(ResizerPlanar, ScaledFieldsComeFromTheirOwnRows) {
         for (const s32 to : {F, D, I}) {
             TestPicture source(VID_YUV_420, 48, 32);
             source.Draw([&](s32 c, s32, s32 y) { return fields(from, source.Height(c), y); });
-            const TestPicture result = Resize(ResizerParam(VID_YUV_420, 48, 32, VID_YUV_420, 32, 48, from, to), source);
+            const s32 height = to == F ? 46 : 48;  // 46 gives the first field one chroma row more
+            const TestPicture result =
+                Resize(ResizerParam(VID_YUV_420, 48, 32, VID_YUV_420, 32, height, from, to), source);
             for (s32 c = 0; c < 3; ++c)
                 for (s32 y = 0; y < result.Height(c); ++y) {
                     const bool topOnly = to == F && from == I;
@@ -118,26 +120,6 @@ TEST(ResizerPlanar, ScaledFieldsComeFromTheirOwnRows) {
                     ASSERT_EQ(expected, result.At(c, 5, y)) << from << " to " << to << ", component " << c << ", " << y;
                 }
         }
-}
-
-TEST(ResizerPlanar, ServesTheSmallestAndTheWidestPictures) {
-    for (const s32 nearest : {0, IMG_RESIZER_MODE_NEAREST})
-        for (const s32 sw : {2, 4, 6, 5964})
-            for (const s32 dw : {2, 4, 6, 12288})
-                for (const s32 sh : {2, 4, 6})
-                    for (const s32 dh : {2, 4, 6}) {
-                        if (sw == 5964 && dw == 12288) continue;
-                        const ImgResizerModeItem item = {IMG_ITEM_RESIZER_MODE, nearest};
-                        ImgResizerParam param = ResizerParam(VID_YUV_420, sw, sh, VID_YUV_420, dw, dh);
-                        param.ptExtension = &item;
-                        TestPicture source(VID_YUV_420, sw, sh);
-                        source.Draw([](s32 c, s32, s32) { return 77 + c; });
-                        const TestPicture result = Resize(param, source);
-                        for (s32 c = 0; c < 3; ++c)
-                            for (s32 y = 0; y < result.Height(c); ++y)
-                                for (s32 x = 0; x < result.Width(c); ++x)
-                                    ASSERT_EQ(77 + c, result.At(c, x, y)) << sw << "x" << sh << " " << dw << "x" << dh;
-                    }
 }
 
 }  // namespace

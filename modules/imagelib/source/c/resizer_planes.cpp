@@ -1,91 +1,49 @@
-// Copying and scaling of planes.
+// Pictures whose luma is a plane of its own.
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 #include "imagelib/include/img_scale_plane.h"
-#include "imagelib/source/common/img_resizer/resizer_kernels.h"
+#include "imagelib/source/c/resizer_scaler.h"
 
 namespace orv::resizer {
 namespace {
 
-// Positions in a source row or column, 16.16 fixed point.
-struct Axis {
-    u32 start, step;
-    u32 operator[](s32 index) const { return start + static_cast<u32>(index) * step; }
+constexpr Precision PlanePrecision(const Tools& tools) {
+    return {8, tools.roundsWeights, true};
+}
+
+void CopyRow(const Plane& plane, u8* to, const u8* from) {
+    std::memcpy(to, from, static_cast<size_t>(plane.width) * static_cast<size_t>(plane.elementBytes));
+}
+
+void CopyPlane(const Plane& source, const Plane& destination) {
+    for (s32 row = 0; row < destination.height; ++row)
+        CopyRow(destination, destination.Row(row), source.Row(row));
+}
+
+struct PlaneMemory {
+    ColumnTable columns;
+    ScaledRows<1> rows;
 };
-
-// The first and last samples of both sides meet. Steps close to a whole number start between two samples instead, so
-// that every output sample weighs two of them alike. A side of one sample has nothing to step over.
-Axis AlignCorners(s32 source, s32 destination) {
-    if (source < 2 || destination < 2) return {0, 0};
-    const u32 intervals = static_cast<u32>(destination - 1);
-    const u32 step = (static_cast<u32>(source - 1) << 16) / intervals;
-    if (step & 0xF800) return {0, step};
-    return {0x8000, (static_cast<u32>(source - 2) << 16) / intervals};
-}
-
-u32 Eighths(u32 position, bool rounded) {
-    return ((position & 0xFFFF) + (rounded ? 0x1000 : 0)) >> 13;
-}
-
-// Two neighbouring samples are read for every column, also where the last one has all the weight.
-void FillColumns(ColumnTable& columns, const Axis& axis, s32 first, s32 count, s32 sourceWidth, bool rounded) {
-    columns.count = count;
-    for (s32 i = 0; i < count; ++i) {
-        const u32 position = axis[first + i];
-        s32 left = static_cast<s32>(position >> 16);
-        u32 right = Eighths(position, rounded);
-        if (left >= sourceWidth - 1) {
-            left = std::max(sourceWidth - 2, 0);
-            right = 8;
-        }
-        columns.left[i] = static_cast<u16>(left);
-        columns.weights[2 * i] = static_cast<u8>(8 - right);
-        columns.weights[2 * i + 1] = static_cast<u8>(right);
-    }
-}
-
-// The column sums of the two source rows that were asked for last: neighbouring output rows share them.
-class SummedRows {
- public:
-    SummedRows(const RowKernels& rows, const ColumnTable& columns, const Plane& source)
-        : rows_(rows), columns_(columns), source_(source) {}
-
-    const u16* Get(s32 row) {
-        if (row == have_[0]) return sums_[0];
-        if (row == have_[1]) return sums_[1];
-        const s32 older = have_[0] < have_[1] ? 0 : 1;
-        const u8* samples = source_.Row(row);
-        const u8 single[2] = {samples[0], samples[0]};
-        rows_.ScaleRow(columns_, source_.width > 1 ? samples : single, sums_[older]);
-        have_[older] = row;
-        return sums_[older];
-    }
-
- private:
-    const RowKernels& rows_;
-    const ColumnTable& columns_;
-    const Plane& source_;
-    s32 have_[2] = {-1, -1};
-    u16 sums_[2][kStripColumns];
-};
+static_assert(sizeof(PlaneMemory) <= kScratchBytes);
 
 void ScalePlane(const Tools& tools, const Plane& source, const Plane& destination) {
-    static_assert(sizeof(ColumnTable) <= kScratchBytes);
-    auto& columns = *reinterpret_cast<ColumnTable*>(tools.scratch);
+    const Precision precision = PlanePrecision(tools);
     const Axis across = AlignCorners(source.width, destination.width);
     const Axis down = AlignCorners(source.height, destination.height);
     for (s32 first = 0; first < destination.width; first += kStripColumns) {
         const s32 count = std::min(kStripColumns, destination.width - first);
-        FillColumns(columns, across, first, count, source.width, tools.roundsWeights);
-        SummedRows sums(*tools.rows, columns, source);
-        for (s32 row = 0; row < destination.height; ++row) {
-            const s32 upper = static_cast<s32>(down[row] >> 16);
-            const u32 weight = upper < source.height - 1 ? Eighths(down[row], tools.roundsWeights) : 0;
-            const u16* upperSums = sums.Get(upper);
-            const u16* lowerSums = weight ? sums.Get(upper + 1) : upperSums;
-            tools.rows->BlendRows(upperSums, lowerSums, static_cast<s32>(weight), count, destination.Row(row) + first);
-        }
+        auto& memory = *new (tools.scratch) PlaneMemory;
+        FillColumns(memory.columns, across, first, count, source.width, precision);
+        const auto fetch = [&](s32 row, u16(&sums)[1][kStripColumns]) {
+            const u8* samples = source.Row(row);
+            const u8 single[2] = {samples[0], samples[0]};
+            tools.rows->ScaleRow(memory.columns, source.width > 1 ? samples : single, sums[0]);
+        };
+        for (s32 row = 0; row < destination.height; ++row)
+            memory.rows.Write(*tools.rows, MixAt(down[row], source.height, precision), precision, count, fetch,
+                              {destination.Row(row) + first});
     }
 }
 
@@ -104,6 +62,17 @@ void ScalePlaneNearest(const Plane& source, const Plane& destination) {
     }
 }
 
+// The order of the samples in the pairs of NV12 and NV21.
+void SplitChroma(const Tools& tools, s32 yuvType, const u8* pairs, s32 count, u8* u, u8* v) {
+    const bool vFirst = yuvType == VID_YUV_NV21;
+    tools.rows->SplitPairs(pairs, count, vFirst ? v : u, vFirst ? u : v);
+}
+
+void JoinChroma(const Tools& tools, s32 yuvType, const u8* u, const u8* v, s32 count, u8* pairs) {
+    const bool vFirst = yuvType == VID_YUV_NV21;
+    tools.rows->JoinPairs(vFirst ? v : u, vFirst ? u : v, count, pairs);
+}
+
 }  // namespace
 
 // A plane of twice or half the height has its rows repeated, or loses every second one.
@@ -112,7 +81,7 @@ void CopyPlanes(const Tools&, const Picture& source, const Picture& destination)
         const Plane &from = source.planes[i], &to = destination.planes[i];
         for (s32 row = 0; row < to.height; ++row) {
             const s32 sourceRow = to.height > from.height ? row / 2 : to.height < from.height ? row * 2 : row;
-            std::memcpy(to.Row(row), from.Row(std::min(sourceRow, from.height - 1)), static_cast<size_t>(to.width));
+            CopyRow(to, to.Row(row), from.Row(std::min(sourceRow, from.height - 1)));
         }
     }
 }
@@ -127,6 +96,57 @@ void ScalePlanesNearest(const Tools&, const Picture& source, const Picture& dest
         ScalePlaneNearest(source.planes[i], destination.planes[i]);
 }
 
+void ConvertPairs(const Tools& tools, const Picture& source, const Picture& destination) {
+    static_assert(kMaxWidth <= kScratchBytes);
+    CopyPlane(source.planes[0], destination.planes[0]);
+    const Plane &from = source.planes[1], &to = destination.planes[1];
+    for (s32 row = 0; row < to.height; ++row) {
+        u8 *u = tools.scratch, *v = tools.scratch + kMaxWidth / 2;
+        if (destination.planeCount == 3) {
+            u = to.Row(row);
+            v = destination.planes[2].Row(row);
+        }
+        if (source.planeCount == 3) {
+            u = from.Row(row);
+            v = source.planes[2].Row(row);
+        } else {
+            SplitChroma(tools, source.yuvType, from.Row(row), from.width, u, v);
+        }
+        if (destination.planeCount == 2) JoinChroma(tools, destination.yuvType, u, v, to.width, to.Row(row));
+    }
+}
+
+void ScaleNv12(const Tools& tools, const Picture& source, const Picture& destination) {
+    ScalePlane(tools, source.planes[0], destination.planes[0]);
+
+    struct Memory {
+        ColumnTable columns;
+        ScaledRows<2> rows;
+        u8 source[2][kMaxWidth / 2];
+        u8 scaled[2][kStripColumns];
+    };
+    static_assert(sizeof(Memory) <= kScratchBytes);
+    const Plane &from = source.planes[1], &to = destination.planes[1];
+    const Precision precision = PlanePrecision(tools);
+    const Axis across = AlignCorners(from.width, to.width);
+    const Axis down = AlignCorners(from.height, to.height);
+    for (s32 first = 0; first < to.width; first += kStripColumns) {
+        const s32 count = std::min(kStripColumns, to.width - first);
+        auto& memory = *new (tools.scratch) Memory;
+        FillColumns(memory.columns, across, first, count, from.width, precision);
+        const auto fetch = [&](s32 row, u16(&sums)[2][kStripColumns]) {
+            SplitChroma(tools, source.yuvType, from.Row(row), from.width, memory.source[0], memory.source[1]);
+            for (s32 i = 0; i < 2; ++i)
+                tools.rows->ScaleRow(memory.columns, memory.source[i], sums[i]);
+        };
+        for (s32 row = 0; row < to.height; ++row) {
+            memory.rows.Write(*tools.rows, MixAt(down[row], from.height, precision), precision, count, fetch,
+                              {memory.scaled[0], memory.scaled[1]});
+            JoinChroma(tools, destination.yuvType, memory.scaled[0], memory.scaled[1], count, to.Row(row) + 2 * first);
+        }
+    }
+}
+
 }  // namespace orv::resizer
 
 namespace orv {
@@ -134,8 +154,11 @@ namespace orv {
 void ImgScalePlaneBilinear(u8* scratch, const ImgConstPlane& source, const ImgMutablePlane& destination) {
     resizer::Tools tools = resizer::SelectTools(scratch);
     tools.roundsWeights = false;
-    resizer::ScalePlane(tools, {const_cast<u8*>(source.pu8Data), source.stride, source.l32Width, source.l32Height, 0},
-                        {destination.pu8Data, destination.stride, destination.l32Width, destination.l32Height, 0});
+    const resizer::Plane from = {
+        const_cast<u8*>(source.pu8Data), source.stride, source.l32Width, source.l32Height, 1, 0};
+    const resizer::Plane to = {
+        destination.pu8Data, destination.stride, destination.l32Width, destination.l32Height, 1, 0};
+    resizer::ScalePlane(tools, from, to);
 }
 
 }  // namespace orv

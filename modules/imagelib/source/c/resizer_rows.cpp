@@ -10,13 +10,29 @@ void ScaleRow_c(const ColumnTable& columns, const u8* source, u16* sums) {
     }
 }
 
-void BlendRows_c(const u16* upper, const u16* lower, s32 lowerWeight, s32 count, u8* samples) {
+template <s32 kShift>
+void BlendRows_c(const u16* upper, const u16* lower, s32 weight, s32 rounding, s32 count, u8* samples) {
     for (s32 i = 0; i < count; ++i)
-        samples[i] = static_cast<u8>((upper[i] * (8 - lowerWeight) + lower[i] * lowerWeight + 32) >> 6);
+        samples[i] =
+            static_cast<u8>((upper[i] * ((1 << kShift) - weight) + lower[i] * weight + rounding) >> 2 * kShift);
+}
+
+void SplitPairs_c(const u8* pairs, s32 count, u8* first, u8* second) {
+    for (s32 i = 0; i < count; ++i) {
+        first[i] = pairs[2 * i];
+        second[i] = pairs[2 * i + 1];
+    }
+}
+
+void JoinPairs_c(const u8* first, const u8* second, s32 count, u8* pairs) {
+    for (s32 i = 0; i < count; ++i) {
+        pairs[2 * i] = first[i];
+        pairs[2 * i + 1] = second[i];
+    }
 }
 
 }  // namespace
 
-const RowKernels kPortableRows = {ScaleRow_c, BlendRows_c};
+const RowKernels kPortableRows = {ScaleRow_c, BlendRows_c<3>, BlendRows_c<6>, SplitPairs_c, JoinPairs_c};
 
 }  // namespace orv::resizer

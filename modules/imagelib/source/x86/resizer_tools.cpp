@@ -1,10 +1,27 @@
-#include "imagelib/include/img_scale_plane.h"
-#include "imagelib/source/common/img_resizer/resizer_kernels.h"
+#include "imagelib/source/x86/resizer_rows.h"
+#include "videounit/include/cpu_features.h"
 
 namespace orv::resizer {
+namespace {
+
+RowKernels SelectRows(u32 cpu) {
+    RowKernels rows = kPortableRows;
+    if (cpu & VID_CPU_SSE2) {
+        rows.BlendEighths = BlendEighths_sse2;
+        rows.BlendSixtyFourths = BlendSixtyFourths_sse2;
+        rows.SplitPairs = SplitPairs_sse2;
+        rows.JoinPairs = JoinPairs_sse2;
+    }
+    if (cpu & VID_CPU_SSSE3) rows.ScaleRow = ScaleRow_ssse3;
+    return rows;
+}
+
+}  // namespace
 
 Tools SelectTools(u8* scratch) {
-    return {&kPortableRows, scratch, false};
+    static const RowKernels rows = SelectRows(VidCpuDetect());
+    static const bool roundsWeights = VidCpuDetect() & VID_CPU_SSSE3;
+    return {&rows, scratch, roundsWeights};
 }
 
 }  // namespace orv::resizer

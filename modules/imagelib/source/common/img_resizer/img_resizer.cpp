@@ -2,6 +2,7 @@
 
 #include "common/version/version_text.h"
 #include "imagelib/source/common/img_resizer/resizer_errors.h"
+#include "imagelib/source/common/img_resizer/resizer_scene.h"
 #include "imagelib/source/common/img_resizer/resizer_selection.h"
 
 namespace orv {
@@ -11,6 +12,7 @@ using namespace resizer;
 struct ImgResizerHandle : ImgHandle {
     ImgResizerParam tParam;
     const ImgResizerKernel* ptKernel;
+    SceneMeans tScene;
     bool bNearest;
 };
 
@@ -19,42 +21,9 @@ namespace {
 constexpr s64 kDocumentedMemSize = 160;
 static_assert(sizeof(void*) != 4 || sizeof(ImgResizerHandle) + kImgHandleAlignment <= kDocumentedMemSize);
 
-constexpr bool IsPacked(s32 yuvType) {
-    return yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV;
-}
-
 bool WantsNearest(const ImgResizerParam& param) {
     const auto* item = static_cast<const ImgResizerModeItem*>(param.ptExtension);
     return item && item->u32Type == IMG_ITEM_RESIZER_MODE && item->l32Mode == IMG_RESIZER_MODE_NEAREST;
-}
-
-Picture MakeSource(const ImgResizerParam& param, const ImgPicture& memory) {
-    Rectangle area = SourceArea(param);
-    if (param.l32SrcImageType == VID_IMAGE_FIELD) area.top /= 2;  // each field has lost half of the lines
-    return MakePicture(param.l32SrcYuvType, memory, param.l32SrcHeight, area, param.l32SrcHeight);
-}
-
-void Convert(const ImgResizerHandle& handle, const Picture& source, const Picture& written) {
-    const ImgResizerParam& p = handle.tParam;
-    const ImgResizerKernel& kernel = *handle.ptKernel;
-    const Tools tools = SelectTools(handle.pu8Scratch);
-    const auto paint = [&](const Picture& picture, s32 share) {
-        const Margins margins = {p.l32FillLineTop / share, p.l32FillLineBottom / share, p.l32FillPointLeft,
-                                 p.l32FillPointRight};
-        const Colour colour = {static_cast<u8>(p.l32FillY), static_cast<u8>(p.l32FillU), static_cast<u8>(p.l32FillV)};
-        return PaintMargins(p.l32DstYuvType, picture, margins, colour);
-    };
-    if (kernel.destination == Fields::Stacked) {  // each field is a picture with its half of the margins
-        for (s32 field = 0; field < 2; ++field)
-            kernel.convert(tools, SourceField(source, kernel.source, field),
-                           paint(DestinationField(written, Fields::Stacked, field), 2));
-        return;
-    }
-    const Picture active = paint(written, 1);
-    const s32 fields = kernel.destination == Fields::Alternate ? 2 : 1;
-    for (s32 field = 0; field < fields; ++field)
-        kernel.convert(tools, SourceField(source, kernel.source, field),
-                       DestinationField(active, kernel.destination, field));
 }
 
 }  // namespace
@@ -64,7 +33,8 @@ u32 ImgResizerOpen(ImgResizerHandle** handle, const ImgResizerParam* param, Vide
     if (const u32 error = CheckParam(*param)) return error;
     const bool nearest = WantsNearest(*param);
     const ImgResizerKernel* kernel = nullptr;
-    if (const u32 error = SelectKernel(*param, nearest, kernel)) return error;
+    const bool roundsWeights = SelectTools(nullptr).roundsWeights;
+    if (const u32 error = SelectKernel(*param, nearest, roundsWeights, kernel)) return error;
     ImgResizerHandle* opened = nullptr;
     const u32 error =
         ImgTakeHandle(opened, manager,
@@ -86,11 +56,11 @@ u32 ImgResizerProcess(ImgResizerHandle* handle, const ImgPicture* source, ImgPic
     if (!source->pu8Y) return kErrors["ERR_IMG_RESIZER_SELF_INPUT_DATA_POINTER"];
     if (!destination->pu8Y) return kErrors["ERR_IMG_RESIZER_SELF_OUTPUT_DATA_POINTER"];
 
-    const Rectangle written = WrittenArea(p);
-    const Picture from = MakeSource(p, *source);
-    const Picture to = MakePicture(p.l32DstYuvType, *destination, p.l32DstHeight, written, written.height);
+    const ImgResizerKernel& kernel = *handle->ptKernel;
+    const Picture from = SourcePicture(p, kernel, *source), to = WrittenPicture(p, *destination);
     if (from.planes[0].data == to.planes[0].data) return kErrors["ERR_IMG_RESIZER_SELF_INPUT_OUTPUT_POINTER_SAME"];
-    Convert(*handle, from, to);
+    RunKernel(SelectTools(handle->pu8Scratch), kernel, p, from, to);
+    if (kernel.reportsSceneChange) destination->l32Flag = SceneChanged(handle->tScene, to);
     return 0;
 }
 
@@ -102,7 +72,8 @@ u32 ImgResizerClose(ImgResizerHandle* handle) {
 u32 ImgResizerSetParam(ImgResizerHandle* handle, const ImgResizerParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_RESIZER_SELF_SETPARAM_POINTER"];
     if (const u32 error = CheckParam(*param)) return error;
-    if (const u32 error = SelectKernel(*param, handle->bNearest, handle->ptKernel)) return error;
+    const bool roundsWeights = SelectTools(nullptr).roundsWeights;
+    if (const u32 error = SelectKernel(*param, handle->bNearest, roundsWeights, handle->ptKernel)) return error;
     handle->tParam = *param;
     return 0;
 }

@@ -42,7 +42,7 @@ Memory FindPlanes(s32 yuvType, const ImgPicture& picture, s32 fullHeight) {
     const ptrdiff_t luma = picture.l32YStride;
     u8 *u = picture.pu8U, *v = picture.pu8V;
     ptrdiff_t chroma = picture.l32ChromaStride;
-    if (yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV) return {{picture.pu8Y}, {2 * luma}};
+    if (IsPacked(yuvType)) return {{picture.pu8Y}, {2 * luma}};
     if (yuvType == VID_YUV_NV12 || yuvType == VID_YUV_NV21) {
         u8* pairs = yuvType == VID_YUV_NV12 ? u : v;
         if (!u || !v) {
@@ -103,12 +103,12 @@ Plane FieldOf(const Plane& plane, Fields fields, s32 field, s32 height) {
 Picture MakePicture(s32 yuvType, const ImgPicture& memory, s32 fullHeight, const Rectangle& area, s32 fieldRows) {
     const Layout layout = LayoutOf(yuvType);
     const Memory found = FindPlanes(yuvType, memory, fullHeight);
-    Picture picture = {};
-    picture.planeCount = layout.planeCount;
+    Picture picture = {yuvType, layout.planeCount, {}};
     for (s32 i = 0; i < layout.planeCount; ++i) {
         const Element& element = i ? layout.others : layout.first;
         Plane& plane = picture.planes[i];
         plane.stride = found.strides[i];
+        plane.elementBytes = element.bytes;
         plane.data =
             found.data[i] + (area.top >> element.shiftY) * plane.stride + (area.left >> element.shiftX) * element.bytes;
         plane.width = area.width >> element.shiftX;
@@ -121,7 +121,7 @@ Picture MakePicture(s32 yuvType, const ImgPicture& memory, s32 fullHeight, const
 Picture SourceField(const Picture& picture, Fields fields, s32 field) {
     Picture result = picture;
     for (Plane& plane : result.planes)
-        plane = FieldOf(plane, fields, field, plane.height / 2);
+        if (plane.height > 1) plane = FieldOf(plane, fields, field, plane.height / 2);
     return result;
 }
 
@@ -132,7 +132,8 @@ Picture DestinationField(const Picture& picture, Fields fields, s32 field) {
     return result;
 }
 
-Picture PaintMargins(s32 yuvType, const Picture& picture, const Margins& margins, const Colour& colour) {
+Picture PaintMargins(const Picture& picture, const Margins& margins, const Colour& colour) {
+    const s32 yuvType = picture.yuvType;
     const Layout layout = LayoutOf(yuvType);
     const auto [y, u, v] = colour;
     const u8 luma[] = {y}, uyvy[] = {u, y, v, y}, yuyv[] = {y, u, y, v}, uv[] = {u, v}, vu[] = {v, u}, vOnly[] = {v};

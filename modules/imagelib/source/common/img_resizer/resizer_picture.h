@@ -9,7 +9,8 @@ namespace orv::resizer {
 struct Plane {
     u8* data;
     ptrdiff_t stride;
-    s32 width, height;      // in elements and rows
+    s32 width, height;  // in elements and rows
+    s32 elementBytes;
     ptrdiff_t secondField;  // bytes from the first field to the second, where one is stored after the other
     bool woven = false;     // such fields, seen as one picture whose rows alternate between them
 
@@ -20,9 +21,14 @@ struct Plane {
 
 // Packed layouts have one plane; NV12 and NV21 have two, the second with the chroma pairs.
 struct Picture {
-    Plane planes[3];
+    s32 yuvType;
     s32 planeCount;
+    Plane planes[3];
 };
+
+constexpr bool IsPacked(s32 yuvType) {
+    return yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV;
+}
 
 struct Rectangle {
     s32 left, top, width, height;  // luma samples, even
@@ -48,11 +54,11 @@ enum class Fields : u8 {
 // pointer and the full height. Of stacked fields the second begins half of the field rows after the first.
 Picture MakePicture(s32 yuvType, const ImgPicture& memory, s32 fullHeight, const Rectangle& area, s32 fieldRows);
 
-// A source field has half of the rows; of a destination with an odd number the first field has one more.
+// A source field has half of the rows, or the only one; of a destination with an odd number the first has one more.
 Picture SourceField(const Picture& picture, Fields fields, s32 field);
 Picture DestinationField(const Picture& picture, Fields fields, s32 field);
 
 // Paints the margins and returns what they enclose.
-Picture PaintMargins(s32 yuvType, const Picture& picture, const Margins& margins, const Colour& colour);
+Picture PaintMargins(const Picture& picture, const Margins& margins, const Colour& colour);
 
 }  // namespace orv::resizer

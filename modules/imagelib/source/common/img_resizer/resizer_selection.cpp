@@ -5,151 +5,217 @@
 namespace orv::resizer {
 namespace {
 
-constexpr s32 kMaxWidth = 0x3000;
-constexpr s32 kMaxSourceHeight = 0x7FFF;
-
-template <class... Values>
-constexpr bool AllMultiplesOf(s32 factor, Values... values) {
-    return ((values % factor == 0) && ...);
-}
-
-template <class... Values>
-constexpr bool AnyNegative(Values... values) {
-    return ((values < 0) || ...);
-}
-
-constexpr bool IsYuvType(s32 type) {
-    for (const s32 known :
-         {VID_YUV_420, VID_YUV_422, VID_YUV_422P, VID_YUV_YUYV, VID_YUV_NV12, VID_YUV_NV21, VID_YUV_YV12})
-        if (type == known) return true;
-    return false;
-}
-
-constexpr bool IsImageType(s32 type) {
-    return type >= VID_IMAGE_FRAME && type <= VID_IMAGE_FRM_I;
-}
-
-constexpr bool Is420(s32 yuvType, s32 imageType, s32 wanted) {
-    return yuvType == VID_YUV_420 && imageType == wanted;
-}
-
-u32 CheckSizesAndTypes(const ImgResizerParam& p) {
-    if (s64{p.l32SrcWidth} - p.l32CutPointLeft - p.l32CutPointRight > kMaxWidth || p.l32SrcWidth <= 0 ||
-        p.l32SrcWidth % 2)
-        return kErrors["ERR_IMG_RESIZER_SELF_SRCWIDTH_ILLEGAL"];
-    if (s64{p.l32DstWidth} - p.l32OffsetPointLeft - p.l32OffsetPointRight > kMaxWidth || p.l32DstWidth <= 0 ||
-        p.l32DstWidth % 2)
-        return kErrors["ERR_IMG_RESIZER_SELF_DSTWIDTH_ILLEGAL"];
-    if (p.l32SrcHeight <= 0 || p.l32SrcHeight > kMaxSourceHeight ||
-        p.l32SrcHeight % (p.l32SrcImageType == VID_IMAGE_FIELD ? 4 : 2))
-        return kErrors["ERR_IMG_RESIZER_SELF_SRCHEIGHT_ILLEGAL"];
-    if (p.l32DstHeight <= 0 || p.l32DstHeight % (p.l32DstImageType == VID_IMAGE_FIELD ? 4 : 2))
-        return kErrors["ERR_IMG_RESIZER_SELF_DSTHEIGHT_ILLEGAL"];
-    if (!IsYuvType(p.l32SrcYuvType)) return kErrors["ERR_IMG_RESIZER_SELF_SRCYUVTYPE_ILLEGAL"];
-    if (!IsYuvType(p.l32DstYuvType)) return kErrors["ERR_IMG_RESIZER_SELF_DSTYUVTYPE_ILLEGAL"];
-    if (!IsImageType(p.l32SrcImageType)) return kErrors["ERR_IMG_RESIZER_SELF_SRCIMAGETYPE_ILLEGAL"];
-    if (!IsImageType(p.l32DstImageType)) return kErrors["ERR_IMG_RESIZER_SELF_DSTIMAGETYPE_ILLEGAL"];
-    return 0;
-}
-
-// Each of the two fields of a 4:2:0 picture needs whole chroma rows.
-u32 CheckCuts(const ImgResizerParam& p) {
-    const s32 lineUnit = Is420(p.l32SrcYuvType, p.l32SrcImageType, VID_IMAGE_FIELD) ? 4 : 2;
-    if (!AllMultiplesOf(lineUnit, p.l32CutLineTop, p.l32CutLineBottom) ||
-        AnyNegative(p.l32CutLineTop, p.l32CutLineBottom) || s64{p.l32CutLineTop} + p.l32CutLineBottom >= p.l32SrcHeight)
-        return kErrors["ERR_IMG_RESIZER_CUTLINE_ILLEGAL"];
-    if (!AllMultiplesOf(2, p.l32CutPointLeft, p.l32CutPointRight) ||
-        AnyNegative(p.l32CutPointLeft, p.l32CutPointRight) ||
-        s64{p.l32CutPointLeft} + p.l32CutPointRight >= p.l32SrcWidth)
-        return kErrors["ERR_IMG_RESIZER_CUTPOINT_ILLEGAL"];
-    return 0;
-}
-
-bool LineMarginsFitFields(const ImgResizerParam& p) {
-    if (Is420(p.l32DstYuvType, p.l32DstImageType, VID_IMAGE_FIELD))
-        return AllMultiplesOf(4, p.l32FillLineTop, p.l32FillLineBottom, p.l32OffsetLineTop, p.l32OffsetLineBottom);
-    if (Is420(p.l32DstYuvType, p.l32DstImageType, VID_IMAGE_FRM_I) && p.l32SrcImageType == VID_IMAGE_FRM_I)
-        return AllMultiplesOf(4, p.l32FillLineTop, p.l32FillLineBottom, p.l32DstHeight);
-    return true;
-}
-
-u32 CheckMargins(const ImgResizerParam& p) {
-    if (!AllMultiplesOf(2, p.l32FillLineTop, p.l32FillLineBottom, p.l32OffsetLineTop, p.l32OffsetLineBottom) ||
-        !LineMarginsFitFields(p) ||
-        AnyNegative(p.l32FillLineTop, p.l32FillLineBottom, p.l32OffsetLineTop, p.l32OffsetLineBottom) ||
-        s64{p.l32FillLineTop} + p.l32FillLineBottom + p.l32OffsetLineTop + p.l32OffsetLineBottom >= p.l32DstHeight)
-        return kErrors["ERR_IMG_RESIZER_FILLLINE_ILLEGAL"];
-    if (!AllMultiplesOf(2, p.l32FillPointLeft, p.l32FillPointRight, p.l32OffsetPointLeft, p.l32OffsetPointRight) ||
-        AnyNegative(p.l32FillPointLeft, p.l32FillPointRight, p.l32OffsetPointLeft, p.l32OffsetPointRight) ||
-        s64{p.l32FillPointLeft} + p.l32FillPointRight + p.l32OffsetPointLeft + p.l32OffsetPointRight >= p.l32DstWidth)
-        return kErrors["ERR_IMG_RESIZER_FILLPOINT_ILLEGAL"];
-    return 0;
-}
-
-constexpr bool IsByte(s32 value) {
-    return value >= 0 && value <= 255;
-}
-
-u32 CheckColour(const ImgResizerParam& p) {
-    if (!IsByte(p.l32FillY)) return kErrors["ERR_IMG_RESIZER_YCOLOR_ILLEGAL"];
-    if (!IsByte(p.l32FillU)) return kErrors["ERR_IMG_RESIZER_UCOLOR_ILLEGAL"];
-    if (!IsByte(p.l32FillV)) return kErrors["ERR_IMG_RESIZER_VCOLOR_ILLEGAL"];
-    return 0;
-}
-
 constexpr ImgResizerKernel kCopy = {CopyPlanes};
 constexpr ImgResizerKernel kCopyFields = {CopyPlanes, Fields::Stacked, Fields::Stacked};
 constexpr ImgResizerKernel kCopyFrameToFields = {CopyPlanes, Fields::Alternate, Fields::Stacked};
 constexpr ImgResizerKernel kCopyFieldsToFrame = {CopyPlanes, Fields::Stacked, Fields::Alternate};
+constexpr ImgResizerKernel kCopyInterlaced = {CopyPlanes, Fields::Alternate, Fields::Alternate};
+
 constexpr ImgResizerKernel kScale = {ScalePlanes};
 constexpr ImgResizerKernel kScaleFields = {ScalePlanes, Fields::Stacked, Fields::Stacked};
 constexpr ImgResizerKernel kScaleFrameToFields = {ScalePlanes, Fields::Alternate, Fields::Stacked};
+constexpr ImgResizerKernel kScaleAndWeave = {ScalePlanes, Fields::Whole, Fields::Woven};
 constexpr ImgResizerKernel kScaleFieldsToFrame = {ScalePlanes, Fields::Stacked, Fields::Alternate};
 constexpr ImgResizerKernel kScaleInterlaced = {ScalePlanes, Fields::Alternate, Fields::Alternate};
 constexpr ImgResizerKernel kScaleTopField = {ScalePlanes, Fields::Alternate, Fields::Whole};
-constexpr ImgResizerKernel kScaleFirstField = {ScalePlanes, Fields::Stacked, Fields::Whole};
+constexpr ImgResizerKernel kScaleFirstField = {
+    .convert = ScalePlanes, .source = Fields::Stacked, .takesCentre704 = true};
+constexpr ImgResizerKernel kScale422P = {.convert = ScalePlanes, .cutsWeights = true};
 constexpr ImgResizerKernel kScaleNearest = {ScalePlanesNearest};
+
+constexpr ImgResizerKernel kConvertPairs = {ConvertPairs};
+constexpr ImgResizerKernel kConvertPairsToFields = {ConvertPairs, Fields::Alternate, Fields::Stacked};
+constexpr ImgResizerKernel kScaleNv12 = {.convert = ScaleNv12, .cutsWeights = true};
+
+constexpr ImgResizerKernel k420ToPacked = {Convert420ToPacked};
+constexpr ImgResizerKernel k420FieldsToPacked = {Convert420ToPacked, Fields::Woven};
+constexpr ImgResizerKernel kScale420ToPacked = {Scale420ToPacked};
+constexpr ImgResizerKernel kScale420FieldsToPacked = {Scale420ToPacked, Fields::Stacked, Fields::Alternate};
+constexpr ImgResizerKernel kScale420InterlacedToPacked = {Scale420ToPacked, Fields::Alternate, Fields::Alternate};
+
+constexpr ImgResizerKernel kPackedTo420 = {ConvertPackedTo420};
+constexpr ImgResizerKernel kPackedTo420Fields = {ConvertPackedTo420, Fields::Alternate, Fields::Stacked};
+constexpr ImgResizerKernel kD1To420 = {.convert = ConvertPackedTo420, .reportsSceneChange = true};
+constexpr ImgResizerKernel kD1To420Fields = {
+    .convert = ConvertPackedTo420, .destination = Fields::Woven, .reportsSceneChange = true};
+constexpr ImgResizerKernel kD1FieldsTo420Fields = {ConvertD1FieldsTo420};
+constexpr ImgResizerKernel kScalePackedTo420 = {ScalePackedTo420};
+constexpr ImgResizerKernel kScalePackedTo420Fields = {ScalePackedTo420, Fields::Alternate, Fields::Stacked};
+constexpr ImgResizerKernel kScalePackedTo420Interlaced = {ScalePackedTo420, Fields::Alternate, Fields::Alternate};
+constexpr ImgResizerKernel kScalePackedTopFieldTo420 = {ScalePackedTo420, Fields::Alternate};
+constexpr ImgResizerKernel kScaleD1TopFieldTo420 = {
+    .convert = ScalePackedTo420, .source = Fields::Alternate, .takesCentre704 = true};
+constexpr ImgResizerKernel kScaleD1FirstFieldTo420 = {
+    .convert = ScalePackedTo420, .source = Fields::Stacked, .takesCentre704 = true};
+constexpr ImgResizerKernel kScaleD1To420Fields = {
+    .convert = ScalePackedTo420, .source = Fields::Alternate, .destination = Fields::Stacked, .takesCentre704 = true};
+constexpr ImgResizerKernel kScaleYuyvToNv12 = {.convert = ScalePackedTo420, .cutsWeights = true};
+
+constexpr ImgResizerKernel kScalePacked = {ScalePacked};
+constexpr ImgResizerKernel kScalePackedInterlaced = {ScalePacked, Fields::Alternate, Fields::Alternate};
+constexpr ImgResizerKernel kScalePackedTopField = {ScalePacked, Fields::Alternate};
+constexpr ImgResizerKernel kScaleYuyv = {.convert = ScalePacked, .cutsWeights = true};
 
 // What a pair of layouts is asked for.
 struct Request {
     Rectangle source, active, written;
     s32 from, to;  // VidImageType
-    bool equalSize, painted, bare, nearest;
+    bool equalSize;
+    bool painted;  // there are fill margins
+    bool bare;     // there are no margins at all
+    bool nearest;
+    bool roundsWeights;
+
+    bool Is(s32 wantedFrom, s32 wantedTo) const { return from == wantedFrom && to == wantedTo; }
 };
 
-// A kernel, or null, with the line buffers it is counted with: what does not fit the scratch block is refused first.
+// A kernel, or null, with the line buffers that it is counted with: what passes the scratch block is refused first.
 struct Choice {
     const ImgResizerKernel* kernel;
-    s64 lineBytes;
+    s64 lineBytes = 0;
 };
 
 constexpr s32 F = VID_IMAGE_FRAME, D = VID_IMAGE_FIELD, I = VID_IMAGE_FRM_I;
 
+s64 LineBytes(const Request& r, s32 bytesPerSource, s32 bytesPerWritten) {
+    return s64{bytesPerSource} * r.source.width + s64{bytesPerWritten} * r.written.width;
+}
+
+const ImgResizerKernel* Copy420(const Request& r) {
+    if (r.from == D) return r.to == D ? &kCopyFields : &kCopyFieldsToFrame;
+    return r.to == D ? &kCopyFrameToFields : &kCopy;
+}
+
+const ImgResizerKernel* Scale420(const Request& r) {
+    if (r.from == D) return r.to == D ? &kScaleFields : &kScaleFieldsToFrame;
+    if (r.to == D) return &kScaleFrameToFields;
+    if (r.from == F) return &kScale;
+    return r.to == I ? &kScaleInterlaced : &kScaleTopField;
+}
+
 Choice Choose420To420(const Request& r) {
-    const s64 copyBytes = s64{4} * r.source.width + s64{2} * r.written.width;
-    const s64 scaleBytes = s64{16} * r.source.width + s64{4} * r.written.width;
+    const s64 copyBytes = LineBytes(r, 4, 2), scaleBytes = LineBytes(r, 16, 4);
     const s32 sw = r.source.width, sh = r.source.height, dw = r.active.width, dh = r.active.height;
-    const bool fromFields = r.from == D, toFields = r.to == D;
-    if (r.nearest) {
-        if (r.from != F || r.to != F) return {nullptr, copyBytes};
-        return {r.equalSize ? &kCopy : &kScaleNearest, copyBytes};
-    }
-    if (fromFields && r.to == F && (sw == 352 || sw == 704 || sw == 720) && dw <= 352 && dh <= 288)
+    if (r.nearest) return {!r.Is(F, F) ? nullptr : r.equalSize ? &kCopy : &kScaleNearest, copyBytes};
+    if (r.Is(F, D) && sw == 352 && sh == 288 && dw == 720 && dh == 576 && !r.painted && r.roundsWeights)
+        return {&kScaleAndWeave, scaleBytes};
+    if (r.Is(D, F) && (sw == 352 || sw == 704 || sw == 720) && dw <= 352 && dh <= 288)
         return {&kScaleFirstField, copyBytes};
-    if (r.from == F && toFields && (dw == 704 || dw == 720) && sw <= 352 && sh <= 288)
-        return {&kScaleFrameToFields, scaleBytes};
+    if (r.Is(F, D) && (dw == 704 || dw == 720) && sw <= 352 && sh <= 288) return {&kScaleFrameToFields, scaleBytes};
+    return r.equalSize ? Choice{Copy420(r), copyBytes} : Choice{Scale420(r), scaleBytes};
+}
+
+const ImgResizerKernel* Kernel420To422P(const Request& r) {
+    if (r.Is(I, F)) return &kScaleTopField;
+    if (r.equalSize && r.Is(D, I)) return &kCopyFieldsToFrame;
+    if (r.Is(I, I)) return r.equalSize ? &kCopyInterlaced : &kScaleInterlaced;
+    if (r.Is(F, F)) return r.equalSize ? &kCopy : &kScale;
+    return r.equalSize && r.Is(F, I) ? &kCopy : nullptr;
+}
+
+Choice Choose420To422P(const Request& r) {
+    return {Kernel420To422P(r), LineBytes(r, 16, 4)};
+}
+
+Choice Choose420ToYuyv(const Request& r) {
+    return {r.equalSize && r.bare ? &k420ToPacked : nullptr, LineBytes(r, 6, 8)};
+}
+
+Choice Choose420ToUyvy(const Request& r) {
     if (r.equalSize) {
-        if (fromFields) return {toFields ? &kCopyFields : &kCopyFieldsToFrame, copyBytes};
-        return {toFields ? &kCopyFrameToFields : &kCopy, copyBytes};
+        if (r.Is(D, F)) return {&k420FieldsToPacked, LineBytes(r, 12, 16)};
+        if (r.Is(F, F) || r.Is(I, I)) return {&k420ToPacked, LineBytes(r, 6, 8)};
+        return {nullptr};
     }
-    if (fromFields) return {toFields ? &kScaleFields : &kScaleFieldsToFrame, scaleBytes};
-    if (toFields) return {&kScaleFrameToFields, scaleBytes};
-    if (r.from == F) return {&kScale, scaleBytes};
-    return {r.to == I ? &kScaleInterlaced : &kScaleTopField, scaleBytes};
+    return {r.Is(D, F)   ? &kScale420FieldsToPacked
+            : r.Is(F, F) ? &kScale420ToPacked
+            : r.Is(I, I) ? &kScale420InterlacedToPacked
+                         : nullptr,
+            LineBytes(r, 16, 6)};
+}
+
+// Standard-definition input has kernels of its own, most of which make small pictures from one field.
+const ImgResizerKernel* KernelD1UyvyTo420(const Request& r) {
+    const s32 dw = r.active.width;
+    if (r.to == F && r.from != D && (dw == 96 || dw == 112 || dw == 176)) return &kScaleD1TopFieldTo420;
+    if (dw == 352) {
+        if (r.from == D) return &kScaleD1FirstFieldTo420;
+        return r.to == D ? &kScaleD1To420Fields : &kScaleD1TopFieldTo420;
+    }
+    if (dw == 720 && r.source.height == r.active.height && r.from != D) return r.to == D ? &kD1To420Fields : &kD1To420;
+    return nullptr;
+}
+
+const ImgResizerKernel* KernelUyvyTo420(const Request& r) {
+    if (r.Is(D, D) && !r.painted)
+        return r.equalSize && r.source.width == 720 && r.source.height == 576 ? &kD1FieldsTo420Fields : nullptr;
+    if (r.source.width == 720 && !r.painted)
+        if (const ImgResizerKernel* kernel = KernelD1UyvyTo420(r)) return kernel;
+    if (r.from == D) return nullptr;
+    if (r.equalSize) return r.to == D ? &kPackedTo420Fields : &kPackedTo420;
+    if (r.from == F) return r.to == F ? &kScalePackedTo420 : r.to == D ? &kScalePackedTo420Fields : nullptr;
+    return r.to == I ? &kScalePackedTo420Interlaced : r.to == F ? &kScalePackedTopFieldTo420 : nullptr;
+}
+
+Choice ChooseUyvyTo420(const Request& r) {
+    return {KernelUyvyTo420(r), LineBytes(r, 8, 6)};
+}
+
+const ImgResizerKernel* KernelUyvyToUyvy(const Request& r) {
+    if (r.from == D || r.to == D) return nullptr;
+    if (r.equalSize) return &kCopy;
+    return r.from == F ? &kScalePacked : r.to == I ? &kScalePackedInterlaced : &kScalePackedTopField;
+}
+
+Choice ChooseUyvyToUyvy(const Request& r) {
+    return {KernelUyvyToUyvy(r), LineBytes(r, 8, 6)};
+}
+
+Choice ChooseYuyvTo420(const Request& r) {
+    return {r.equalSize && r.bare ? &kPackedTo420 : nullptr, LineBytes(r, 8, 6)};
+}
+
+Choice ChooseYuyvToYuyv(const Request& r) {
+    return {r.Is(F, F) ? &kScaleYuyv : nullptr, LineBytes(r, 8, 6)};
+}
+
+Choice ChooseYuyvToNv12(const Request& r) {
+    return {r.Is(F, F) ? &kScaleYuyvToNv12 : nullptr};
+}
+
+const ImgResizerKernel* Kernel422PTo420(const Request& r) {
+    if (r.Is(I, F)) return &kScaleTopField;
+    return r.equalSize ? &kCopy : r.Is(F, F) ? &kScale : nullptr;
+}
+
+Choice Choose422PTo420(const Request& r) {
+    return {Kernel422PTo420(r), LineBytes(r, 16, 4)};
+}
+
+const ImgResizerKernel* Kernel422PTo422P(const Request& r) {
+    if (r.Is(I, F)) return &kScaleTopField;
+    return r.equalSize ? &kCopy : !r.Is(F, F) ? nullptr : r.nearest ? &kScaleNearest : &kScale422P;
+}
+
+Choice Choose422PTo422P(const Request& r) {
+    return {Kernel422PTo422P(r), LineBytes(r, 16, 4)};
+}
+
+// Semi-planar pictures from and to planar ones and each other.
+Choice ChoosePairs(const Request& r) {
+    return {r.equalSize && r.bare && r.Is(F, F) ? &kConvertPairs : nullptr};
+}
+
+Choice ChoosePairsTo420(const Request& r) {
+    return r.equalSize && r.bare && r.Is(F, D) ? Choice{&kConvertPairsToFields} : ChoosePairs(r);
+}
+
+Choice ChooseNv12ToNv12(const Request& r) {
+    return {r.Is(F, F) ? &kScaleNv12 : nullptr};
 }
 
 Choice ChooseYv12ToYv12(const Request& r) {
-    return {r.equalSize && r.from == F && r.to == F ? &kCopy : nullptr, 0};
+    return {r.equalSize && r.Is(F, F) ? &kCopy : nullptr};
 }
 
 struct LayoutPair {
@@ -160,10 +226,27 @@ struct LayoutPair {
 
 constexpr LayoutPair kLayoutPairs[] = {
     {VID_YUV_420, VID_YUV_420, Choose420To420, kErrors["ERR_IMG_RESIZER_420TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_422P, Choose420To422P, kErrors["ERR_IMG_RESIZER_420TO422P_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_YUYV, Choose420ToYuyv, kErrors["ERR_IMG_RESIZER_420TOYUYV_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_NV12, ChoosePairs, kErrors["ERR_IMG_RESIZER_420TONV12_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_NV21, ChoosePairs, kErrors["ERR_IMG_RESIZER_420TONV21_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_422, Choose420ToUyvy, kErrors["ERR_IMG_RESIZER_420TO422_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422, VID_YUV_420, ChooseUyvyTo420, kErrors["ERR_IMG_RESIZER_422TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422, VID_YUV_422, ChooseUyvyToUyvy, kErrors["ERR_IMG_RESIZER_422TO422_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_YUYV, VID_YUV_420, ChooseYuyvTo420, kErrors["ERR_IMG_RESIZER_YUYVTO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_YUYV, VID_YUV_YUYV, ChooseYuyvToYuyv, kErrors["ERR_IMG_RESIZER_YUYVTOYUYV_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_YUYV, VID_YUV_NV12, ChooseYuyvToNv12, kErrors["ERR_IMG_RESIZER_YUYVTONV12_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422P, VID_YUV_420, Choose422PTo420, kErrors["ERR_IMG_RESIZER_422PTO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422P, VID_YUV_422P, Choose422PTo422P, kErrors["ERR_IMG_RESIZER_422PTO422P_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV12, VID_YUV_NV12, ChooseNv12ToNv12, kErrors["ERR_IMG_RESIZER_NV12TONV12_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV12, VID_YUV_420, ChoosePairsTo420, kErrors["ERR_IMG_RESIZER_NV12TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV12, VID_YUV_NV21, ChoosePairs, kErrors["ERR_IMG_RESIZER_NV12TONV21_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV21, VID_YUV_420, ChoosePairsTo420, kErrors["ERR_IMG_RESIZER_NV21TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV21, VID_YUV_NV12, ChoosePairs, kErrors["ERR_IMG_RESIZER_NV21TONV12_YUVTYPE_ILLEGAL"]},
     {VID_YUV_YV12, VID_YUV_YV12, ChooseYv12ToYv12, kErrors["ERR_IMG_RESIZER_END"]},
 };
 
-Request MakeRequest(const ImgResizerParam& p, bool nearest) {
+Request MakeRequest(const ImgResizerParam& p, bool nearest, bool roundsWeights) {
     const Rectangle source = SourceArea(p), active = ActiveArea(p), written = WrittenArea(p);
     const auto sameSize = [](const Rectangle& area, s32 width, s32 height) {
         return area.width == width && area.height == height;
@@ -178,40 +261,16 @@ Request MakeRequest(const ImgResizerParam& p, bool nearest) {
         .painted = !sameSize(written, active.width, active.height),
         .bare = sameSize(source, p.l32SrcWidth, p.l32SrcHeight) && sameSize(active, p.l32DstWidth, p.l32DstHeight),
         .nearest = nearest,
+        .roundsWeights = roundsWeights,
     };
 }
 
 }  // namespace
 
-Rectangle SourceArea(const ImgResizerParam& p) {
-    return {p.l32CutPointLeft, p.l32CutLineTop, p.l32SrcWidth - p.l32CutPointLeft - p.l32CutPointRight,
-            p.l32SrcHeight - p.l32CutLineTop - p.l32CutLineBottom};
-}
-
-Rectangle WrittenArea(const ImgResizerParam& p) {
-    return {p.l32OffsetPointLeft, p.l32OffsetLineTop, p.l32DstWidth - p.l32OffsetPointLeft - p.l32OffsetPointRight,
-            p.l32DstHeight - p.l32OffsetLineTop - p.l32OffsetLineBottom};
-}
-
-Rectangle ActiveArea(const ImgResizerParam& p) {
-    const Rectangle written = WrittenArea(p);
-    return {written.left + p.l32FillPointLeft, written.top + p.l32FillLineTop,
-            written.width - p.l32FillPointLeft - p.l32FillPointRight,
-            written.height - p.l32FillLineTop - p.l32FillLineBottom};
-}
-
-u32 CheckParam(const ImgResizerParam& param) {
-    u32 error = CheckSizesAndTypes(param);
-    if (!error) error = CheckCuts(param);
-    if (!error) error = CheckMargins(param);
-    if (!error) error = CheckColour(param);
-    return error;
-}
-
-u32 SelectKernel(const ImgResizerParam& param, bool nearest, const ImgResizerKernel*& kernel) {
+u32 SelectKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights, const ImgResizerKernel*& kernel) {
     for (const LayoutPair& pair : kLayoutPairs) {
         if (pair.from != param.l32SrcYuvType || pair.to != param.l32DstYuvType) continue;
-        const Choice choice = pair.choose(MakeRequest(param, nearest));
+        const Choice choice = pair.choose(MakeRequest(param, nearest, roundsWeights));
         if (choice.lineBytes > kScratchBytes) return kErrors["ERR_IMG_RESIZER_SELF_SRCWIDTH_ILLEGAL"];
         if (!choice.kernel) return pair.error;
         kernel = choice.kernel;

@@ -1,20 +1,20 @@
-// Which parameters the resizer accepts, and which kernel serves them.
+// Which kernel serves which parameters, and how it is run.
 #pragma once
 
-#include "imagelib/include/img_resizer.h"
 #include "imagelib/source/common/img_resizer/resizer_kernels.h"
+#include "imagelib/source/common/img_resizer/resizer_param.h"
 
 namespace orv::resizer {
 
-// The part of the source that is used, the active picture in the destination, and that picture with its painted
-// margins. Valid for checked parameters.
-Rectangle SourceArea(const ImgResizerParam& param);
-Rectangle ActiveArea(const ImgResizerParam& param);
-Rectangle WrittenArea(const ImgResizerParam& param);
+// For checked parameters. Leaves the kernel alone when it returns an error.
+u32 SelectKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights, const ImgResizerKernel*& kernel);
 
-u32 CheckParam(const ImgResizerParam& param);
+// The part of the source that the kernel reads, and the part of the destination that is written.
+Picture SourcePicture(const ImgResizerParam& param, const ImgResizerKernel& kernel, const ImgPicture& memory);
+Picture WrittenPicture(const ImgResizerParam& param, const ImgPicture& memory);
 
-// Leaves the kernel alone when it returns an error.
-u32 SelectKernel(const ImgResizerParam& param, bool nearest, const ImgResizerKernel*& kernel);
+// Paints the margins and converts the picture field by field.
+void RunKernel(const Tools& tools, const ImgResizerKernel& kernel, const ImgResizerParam& param, const Picture& source,
+               const Picture& written);
 
 }  // namespace orv::resizer

@@ -1,0 +1,226 @@
+// Pictures with luma and chroma in one plane, as source or destination.
+#include <algorithm>
+#include <new>
+
+#include "imagelib/source/c/resizer_scaler.h"
+
+namespace orv::resizer {
+namespace {
+
+// Packed pixels are luma and chroma samples in turn: in UYVY the chroma comes first, in YUYV the luma.
+void SplitPacked(const Tools& tools, s32 yuvType, const u8* packed, s32 pixels, u8* luma, u8* chroma) {
+    const bool lumaFirst = yuvType == VID_YUV_YUYV;
+    tools.rows->SplitPairs(packed, pixels, lumaFirst ? luma : chroma, lumaFirst ? chroma : luma);
+}
+
+void JoinPacked(const Tools& tools, s32 yuvType, const u8* luma, const u8* chroma, s32 pixels, u8* packed) {
+    const bool lumaFirst = yuvType == VID_YUV_YUYV;
+    tools.rows->JoinPairs(lumaFirst ? luma : chroma, lumaFirst ? chroma : luma, pixels, packed);
+}
+
+s32 LumaWidth(const Picture& picture) {
+    return IsPacked(picture.yuvType) ? 2 * picture.planes[0].width : picture.planes[0].width;
+}
+
+// Where the samples of a row come from, and how they are weighed.
+struct AcrossRule {
+    Axis luma, chroma;
+    bool chromaNearLuma;  // chroma starts from the sample next to its luma sample: U and V may differ by one
+    Precision precision;
+};
+
+constexpr s32 kStripGroups = kStripColumns / 2;  // a group is two pixels with their U and V
+
+// Scales the rows of a strip, luma and chroma, from a packed or a planar 4:2:0 source.
+class Strip {
+ public:
+    // In the scratch block.
+    static Strip& Make(const Tools& tools, const Picture& source, const AcrossRule& rule, s32 firstGroup, s32 groups) {
+        static_assert(sizeof(Strip) <= kScratchBytes);
+        return *new (tools.scratch) Strip(tools, source, rule, firstGroup, groups);
+    }
+
+    void ScaleLuma(const RowMix& mix, u8* samples) {
+        const auto fetch = [this](s32 row, u16(&sums)[1][kStripColumns]) {
+            const u8* luma = source_.planes[0].Row(row);
+            if (IsPacked(source_.yuvType)) {
+                SplitSource(row, luma_.left[0] / 2, (luma_.left[luma_.count - 1] + 1) / 2);
+                luma = sourceLuma_;
+            }
+            tools_.rows->ScaleRow(luma_, luma, sums[0]);
+        };
+        lumaRows_.Write(*tools_.rows, mix, precision_, luma_.count, fetch, {samples});
+    }
+
+    void ScaleChroma(const RowMix& mix, u8* u, u8* v) {
+        const auto fetch = [this](s32 row, u16(&sums)[2][kStripColumns]) {
+            const u8 *sourceU = sourceU_, *sourceV = sourceV_;
+            if (IsPacked(source_.yuvType)) {
+                const s32 first = v_.left[0], last = std::min(u_.left[u_.count - 1] + 1, source_.planes[0].width - 1);
+                SplitSource(row, first, last);
+                tools_.rows->SplitPairs(sourceChroma_ + 2 * first, last + 1 - first, sourceU_ + first,
+                                        sourceV_ + first);
+            } else if (source_.planes[1].width > 1) {
+                sourceU = source_.planes[1].Row(row);
+                sourceV = source_.planes[2].Row(row);
+            } else {
+                sourceU_[0] = *source_.planes[1].Row(row);
+                sourceV_[0] = *source_.planes[2].Row(row);
+            }
+            tools_.rows->ScaleRow(u_, sourceU, sums[0]);
+            tools_.rows->ScaleRow(v_, sourceV, sums[1]);
+        };
+        chromaRows_.Write(*tools_.rows, mix, precision_, u_.count, fetch, {u, v});
+    }
+
+    // Scales luma and chroma into the strip's part of a packed row.
+    void WritePacked(const RowMix& luma, const RowMix& chroma, s32 yuvType, u8* packed) {
+        ScaleLuma(luma, scaledLuma_);
+        ScaleChroma(chroma, scaledU_, scaledV_);
+        tools_.rows->JoinPairs(scaledU_, scaledV_, u_.count, scaledChroma_);
+        JoinPacked(tools_, yuvType, scaledLuma_, scaledChroma_, luma_.count, packed);
+    }
+
+    void WritePairs(const RowMix& mix, u8* pairs) {
+        ScaleChroma(mix, scaledU_, scaledV_);
+        tools_.rows->JoinPairs(scaledU_, scaledV_, u_.count, pairs);
+    }
+
+ private:
+    Strip(const Tools& tools, const Picture& source, const AcrossRule& rule, s32 firstGroup, s32 groups)
+        : tools_(tools), source_(source), precision_(rule.precision) {
+        const s32 sourceWidth = LumaWidth(source);
+        FillColumns(luma_, rule.luma, 2 * firstGroup, 2 * groups, sourceWidth, precision_);
+        ColumnWriter u(u_, sourceWidth / 2, precision_.one), v(v_, sourceWidth / 2, precision_.one);
+        for (s32 group = firstGroup; group < firstGroup + groups; ++group) {
+            const s32 luma = static_cast<s32>(rule.luma[2 * group] >> 16);
+            const s32 chroma = static_cast<s32>(rule.chroma[group] >> 16);
+            const s32 weight = precision_.Weight(rule.chroma[group]);
+            u.Add(rule.chromaNearLuma ? (luma + 1) / 2 : chroma, weight);
+            v.Add(rule.chromaNearLuma ? luma / 2 : chroma, weight);
+        }
+        u.Finish();
+        v.Finish();
+    }
+
+    // Takes the groups from the first to the last out of a packed row; they keep their places.
+    void SplitSource(s32 row, s32 first, s32 last) {
+        SplitPacked(tools_, source_.yuvType, source_.planes[0].Row(row) + 4 * first, 2 * (last + 1 - first),
+                    sourceLuma_ + 2 * first, sourceChroma_ + 2 * first);
+    }
+
+    const Tools& tools_;
+    const Picture& source_;
+    const Precision precision_;
+    ColumnTable luma_, u_, v_;
+    ScaledRows<1> lumaRows_;
+    ScaledRows<2> chromaRows_;
+    u8 sourceLuma_[kMaxWidth], sourceChroma_[kMaxWidth], sourceU_[kMaxWidth / 2], sourceV_[kMaxWidth / 2];
+    u8 scaledLuma_[kStripColumns], scaledChroma_[kStripColumns], scaledU_[kStripGroups], scaledV_[kStripGroups];
+};
+
+// Calls body(strip, first group) for all strips of a row.
+template <class Body>
+void ForEachStrip(const Tools& tools, const Picture& source, const AcrossRule& rule, s32 groups, const Body& body) {
+    for (s32 first = 0; first < groups; first += kStripGroups)
+        body(Strip::Make(tools, source, rule, first, std::min(kStripGroups, groups - first)), first);
+}
+
+// A packed source row with the number of the last destination row is not mixed with the next one.
+RowMix PackedRowMix(u32 position, const Picture& source, s32 destinationRows, const Precision& precision) {
+    const RowMix mix = MixAt(position, source.planes[0].height, precision);
+    return {mix.upper, mix.upper == destinationRows - 1 ? 0 : mix.weight};
+}
+
+}  // namespace
+
+void ConvertPackedTo420(const Tools& tools, const Picture& source, const Picture& destination) {
+    static_assert(kMaxWidth <= kScratchBytes);
+    const Plane &from = source.planes[0], &luma = destination.planes[0];
+    const Plane &u = destination.planes[1], &v = destination.planes[2];
+    u8* chroma = tools.scratch;
+    for (s32 row = 0; row < luma.height; ++row) {
+        SplitPacked(tools, source.yuvType, from.Row(row), luma.width, luma.Row(row), chroma);
+        if (row % 2 == 0 && row / 2 < u.height) tools.rows->SplitPairs(chroma, u.width, u.Row(row / 2), v.Row(row / 2));
+    }
+}
+
+void Convert420ToPacked(const Tools& tools, const Picture& source, const Picture& destination) {
+    const Plane &to = destination.planes[0], &u = source.planes[1], &v = source.planes[2];
+    u8* chroma = tools.scratch;
+    for (s32 row = 0; row < to.height; ++row) {
+        if (row % 2 == 0) tools.rows->JoinPairs(u.Row(row / 2), v.Row(row / 2), to.width, chroma);
+        JoinPacked(tools, destination.yuvType, source.planes[0].Row(row), chroma, 2 * to.width, to.Row(row));
+    }
+}
+
+void ScalePacked(const Tools& tools, const Picture& source, const Picture& destination) {
+    const Plane& to = destination.planes[0];
+    const Precision precision = {64, tools.roundsWeights, true};
+    const Axis across = SpreadOver(LumaWidth(source) - 3, LumaWidth(destination));
+    const Axis down = SpreadOver(source.planes[0].height - 1, to.height);
+    ForEachStrip(tools, source, {across, across, false, precision}, to.width, [&](Strip& strip, s32 firstGroup) {
+        for (s32 row = 0; row < to.height; ++row) {
+            const RowMix mix = PackedRowMix(down[row], source, to.height, precision);
+            strip.WritePacked(mix, mix, destination.yuvType, to.Row(row) + 4 * firstGroup);
+        }
+    });
+}
+
+void ScalePackedTo420(const Tools& tools, const Picture& source, const Picture& destination) {
+    const Plane &luma = destination.planes[0], &u = destination.planes[1], &v = destination.planes[2];
+    const Precision precision = {tools.roundsWeights ? 8 : 64, tools.roundsWeights, true};
+    const Axis across = SpreadOver(LumaWidth(source) - 3, luma.width);
+    const Axis down = SpreadOver(source.planes[0].height - 1, luma.height);
+    const AcrossRule rule = {across, across, !tools.roundsWeights, precision};
+    ForEachStrip(tools, source, rule, luma.width / 2, [&](Strip& strip, s32 firstGroup) {
+        for (s32 row = 0; row < luma.height; ++row) {
+            const bool odd = row % 2, plain = tools.roundsWeights || !odd;
+            const RowMix mix = plain ? MixAt(down[row], source.planes[0].height, precision)
+                                     : PackedRowMix(down[row], source, luma.height, precision);
+            strip.ScaleLuma(mix, luma.Row(row) + 2 * firstGroup);
+            if (odd || row / 2 >= u.height) continue;
+            if (destination.planeCount == 2)
+                strip.WritePairs(mix, u.Row(row / 2) + 2 * firstGroup);
+            else
+                strip.ScaleChroma(mix, u.Row(row / 2) + firstGroup, v.Row(row / 2) + firstGroup);
+        }
+    });
+}
+
+void Scale420ToPacked(const Tools& tools, const Picture& source, const Picture& destination) {
+    const Plane &luma = source.planes[0], &chroma = source.planes[1], &to = destination.planes[0];
+    const Precision precision = {tools.roundsWeights ? 64 : 8, tools.roundsWeights, false};
+    // Luma and chroma have one step: the chroma's where weights are rounded, else the luma's. Rounding also keeps
+    // mixing the last two chroma rows, where otherwise the last one is taken alone.
+    const Axis across =
+        tools.roundsWeights ? SpreadOver(chroma.width - 1, to.width) : SpreadOver(luma.width - 1, 2 * to.width);
+    const Axis down = SpreadOver(luma.height - 1, to.height);
+    const AcrossRule rule = {across, across, false, precision};
+    const s32 lastPair = std::max(chroma.height - (tools.roundsWeights ? 2 : 1), 0);
+    ForEachStrip(tools, source, rule, to.width, [&](Strip& strip, s32 firstGroup) {
+        for (s32 row = 0; row < to.height; ++row) {
+            const RowMix lumaMix = MixAt(down[row], luma.height, precision);
+            const s32 upper = std::min(static_cast<s32>(down[row] >> 17), lastPair);
+            const RowMix chromaMix = {upper, upper < chroma.height - 1 ? precision.Weight(down[row]) : 0};
+            strip.WritePacked(lumaMix, chromaMix, destination.yuvType, to.Row(row) + 4 * firstGroup);
+        }
+    });
+}
+
+// Each field is made of the source rows 0, 4, 8, ... followed by 1, 5, 9, ..., the second one two rows further down.
+void ConvertD1FieldsTo420(const Tools& tools, const Picture& source, const Picture& destination) {
+    const Plane &from = source.planes[0], &luma = destination.planes[0];
+    const s32 fieldRows = luma.height / 2, half = fieldRows / 2;
+    u8* chroma = tools.scratch;
+    for (s32 row = 0; row < luma.height; ++row) {
+        const s32 field = row / fieldRows, fieldRow = row % fieldRows;
+        SplitPacked(tools, source.yuvType, from.Row(4 * (fieldRow % half) + 2 * field + fieldRow / half), luma.width,
+                    luma.Row(row), chroma);
+        if (fieldRow % 2 == 0)
+            tools.rows->SplitPairs(chroma, from.width, destination.planes[1].Row(row / 2),
+                                   destination.planes[2].Row(row / 2));
+    }
+}
+
+}  // namespace orv::resizer
