@@ -1,0 +1,20 @@
+// The decoder's inverse transform.
+#pragma once
+
+#include "common/base/types.h"
+
+namespace orv::jpegdec {
+
+// Turns a block of coefficients into 8x8 samples at dst. The block is in raster order and aligned to 16 bytes, may be
+// changed, and holds only zeros behind the coding position last.
+using JpegDecIdctKernel = void (*)(s16* block, s32 last, u8* dst, ptrdiff_t stride);
+
+extern JpegDecIdctKernel JpegDecIdctFunc;
+
+void JpegDecIdct_c(s16* block, s32 last, u8* dst, ptrdiff_t stride);
+void JpegDecIdct_sse2(s16* block, s32 last, u8* dst, ptrdiff_t stride);
+
+// Selects the kernel for this processor, once for the process.
+void JpegDecGlobalInit();
+
+}  // namespace orv::jpegdec

@@ -1,0 +1,26 @@
+#include "jpegdec/include/jpeg_reader.h"
+
+namespace orv::jpegdec {
+
+JpegReader JpegReader::RefillBytewise(JpegReader reader) {
+    while (reader.bits_ <= 56 && !reader.AtEnd() && !reader.AtMarker()) {
+        const u64 byte = *reader.next_;
+        reader.next_ += byte == 0xFF ? 2 : 1;
+        reader.window_ |= byte << (56 - reader.bits_);
+        reader.bits_ += 8;
+    }
+    return reader;
+}
+
+bool JpegReader::SeekMarker() {
+    const bool unread = bits_ >= 8 || !AtMarker();
+    window_ = 0;
+    bits_ = 0;
+    while (!AtEnd() && !AtMarker()) {
+        const void* prefix = std::memchr(next_ + 1, 0xFF, BytesLeft() - 1);
+        next_ = prefix ? static_cast<const u8*>(prefix) : end_;
+    }
+    return unread;
+}
+
+}  // namespace orv::jpegdec

@@ -1,0 +1,16 @@
+#include "jpegdec/include/jpeg_idct.h"
+#include "videounit/include/cpu_features.h"
+
+namespace orv::jpegdec {
+
+JpegDecIdctKernel JpegDecIdctFunc = JpegDecIdct_c;
+
+void JpegDecGlobalInit() {
+    static const bool once = [] {
+        if (VidCpuDetect() & VID_CPU_SSE2) JpegDecIdctFunc = JpegDecIdct_sse2;
+        return true;
+    }();
+    static_cast<void>(once);
+}
+
+}  // namespace orv::jpegdec

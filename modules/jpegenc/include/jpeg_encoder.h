@@ -1,0 +1,37 @@
+// The JPEG encoder's instance, and the coding of a picture.
+#pragma once
+
+#include "common/errors/error_names.h"
+#include "jpegenc/include/jpeg_block.h"
+#include "jpegenc/include/jpeg_writer.h"
+#include "videounit/include/video_manager.h"
+
+namespace orv::jpegenc {
+
+inline constexpr const char* kErrorNames[] = {
+    "ERR_VID_JPEGENC_START_VALUE",           "ERR_VID_JPEGENC_OPEN_INPUT_POINT",
+    "ERR_VID_JPEGENC_OPEN_MEM_HANDLE",       "ERR_VID_JPEGENC_MALLOC_ENC_HANDLE",
+    "ERR_VID_JPEGENC_PROC_INPUT_POINT",      "ERR_VID_JPEGENC_SETPARAM_INPUT_POINT",
+    "ERR_VID_JPEGENC_WIDTH_HEIGHT",          "ERR_VID_JPEGENC_GET_VERSION",
+    "ERR_VID_JPEGENC_GETSTATUS_INPUT_POINT", "ERR_VID_JPEGENC_GETMEMSIZE_INPUT_POINT",
+    "ERR_VID_JPEGENC_QUALITY_LEVEL",         "ERR_VID_JPEGENC_CLOSE_INPUT_POINT",
+    "ERR_VID_JPEGENC_STREAM_BUFFER_FULL",
+};
+inline constexpr ErrorNames kErrors(0xA3000000, kErrorNames);
+
+struct JpegEncHandle {
+    VideoManager* ptMem;
+    s32 l32Width;
+    s32 l32Height;
+    s32 l32Quality;
+    bool bHalfChromaHeight;  // 4:2:0; else 4:2:2
+    JpegQuantizer tLuma;
+    JpegQuantizer tChroma;
+};
+
+void JpegEncSetQuality(JpegEncHandle& encoder, s32 quality);
+
+// Codes a contiguous planar picture into a whole file.
+u32 JpegEncEncodePicture(const JpegEncHandle& encoder, const u8* picture, JpegWriter& writer);
+
+}  // namespace orv::jpegenc

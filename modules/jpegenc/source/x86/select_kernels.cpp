@@ -1,0 +1,16 @@
+#include "jpegenc/include/jpeg_block.h"
+#include "videounit/include/cpu_features.h"
+
+namespace orv::jpegenc {
+
+JpegEncBlockKernel JpegEncBlockFunc = JpegEncBlock_c;
+
+void JpegEncGlobalInit() {
+    static const bool once = [] {
+        if (VidCpuDetect() & VID_CPU_SSE2) JpegEncBlockFunc = JpegEncBlock_sse2;
+        return true;
+    }();
+    static_cast<void>(once);
+}
+
+}  // namespace orv::jpegenc
