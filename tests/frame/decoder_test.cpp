@@ -89,7 +89,7 @@ TEST_P(DecoderFrame, FollowsTheSizeOfThePictures) {
         bool converted;
     };
     // A size that the converter refuses gives an error for every such picture, and no old geometry.
-    for (const Case& c : {Case{64, 48, true}, Case{32, 24, true}, Case{31, 24, false}, Case{31, 24, false},
+    for (const Case& c : {Case{64, 48, true}, Case{32, 24, true}, Case{33, 24, false}, Case{33, 24, false},
                           Case{2, 2, true}, Case{64, 48, true}}) {
         Script().width = c.width;
         Script().height = c.height;
@@ -179,11 +179,19 @@ TEST_P(DecoderFrame, ReplacesItsCodecOnlyWhenItMust) {
     Close();
 }
 
-TEST_P(DecoderFrame, WithoutCodecAnswersItsHandleErrorsUntilTheNextChange) {
+TEST_P(DecoderFrame, RefusedChangeKeepsTheOldPictures) {
     ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
     Script().setParamAnswer = kFakeCodecError;
-    EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(Param(VID_CODEC_H264, 64, 48))));
+    VidDecParam small = Param(VID_CODEC_H264, 64, 48);
+    small.tOutput = Param(0, 32, 24).tOutput;
+    EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(small)));
     EXPECT_EQ(0u, Decode());
+    EXPECT_EQ(FakeSample(2, 0, 0), picture_.back());
+    Close();
+}
+
+TEST_P(DecoderFrame, WithoutCodecAnswersItsHandleErrorsUntilTheNextChange) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
     Script().openAnswer = kFakeCodecError;
     EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(Param(VID_CODEC_SVAC, 64, 48))));
     VidDecParam status = {};
@@ -233,6 +241,31 @@ TEST_P(DecoderFrame, TellsTheGenerationsOfSvacApart) {
     EXPECT_EQ(0u, Change(Param(VID_CODEC_H264, 64, 48)));
     EXPECT_EQ(0u, Decode(svac2));
     EXPECT_EQ(uint32_t{VID_CODEC_H264}, Record().codecId);
+    Close();
+}
+
+TEST_P(DecoderFrame, DrawsOverlaysOnTheOutput) {
+    VidDecParam param = Param(VID_CODEC_H264, 64, 48);
+    param.tOutput.l32YStride = 80;
+    param.tOverlay = MakeOverlays();
+    ASSERT_EQ(0u, Open(param));
+    const auto decoded = [&] {
+        EXPECT_EQ(0u, Decode());
+        return FindOverlays(picture_);
+    };
+    EXPECT_EQ("LBM", decoded());
+    EXPECT_EQ(7, picture_[7 * 80]);
+
+    // The codec refuses after the overlays have been set up for a larger output.
+    VidDecParam larger = param;
+    larger.tOutput = Param(0, 128, 96).tOutput;
+    Script().setParamAnswer = kFakeCodecError;
+    EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(larger)));
+    EXPECT_EQ("LB-", decoded());
+    Script().setParamAnswer = 0;
+    param.tOverlay.l32BannerOn = 0;
+    EXPECT_EQ(0u, Change(param));
+    EXPECT_EQ("L-M", decoded());
     Close();
 }
 

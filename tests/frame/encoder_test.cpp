@@ -127,13 +127,29 @@ TEST_P(EncoderFrame, ReplacesItsCodecInPlace) {
 }
 
 TEST_P(EncoderFrame, RefusedChangeKeepsTheOldPictures) {
-    ASSERT_EQ(0u, Open(Param(VID_CODEC_JPEG, 64, 48)));
+    VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
+    param.tInput = {VID_YUV_420, VID_IMAGE_FRAME, 128, 96, 128, 64};
+    ASSERT_EQ(0u, Open(param));
+    EXPECT_EQ(0u, Encode(MakePicture(128, 96)));
+    const Picture before = Record().picture;
     Script().setParamAnswer = kFakeCodecError;
-    VidEncParam scaled = Param(VID_CODEC_JPEG, 64, 48);
-    scaled.tInput.l32Width = scaled.tInput.l32YStride = 128;
-    EXPECT_EQ(kFakeCodecError, Change(scaled));
-    EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
-    EXPECT_EQ(MakePicture(64, 48), Record().picture);
+    EXPECT_EQ(kFakeCodecError, Change(Param(VID_CODEC_JPEG, 64, 48)));
+    EXPECT_EQ(0u, Encode(MakePicture(128, 96)));
+    EXPECT_EQ(before, Record().picture);
+    Close();
+}
+
+// What SetParam opens lies behind the first codec's place, also when that codec took less than it answered.
+TEST_P(EncoderFrame, KeepsItsModulesApartFromLaterCodecs) {
+    static const VidEncPreProcParam kDeinterlace = {VID_PREPROC_DEINTERLACE, 1, 3, VID_IMAGE_FRM_I};
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H265, 64, 48)));
+    for (const uint32_t codec : {VID_CODEC_H265, VID_CODEC_H264}) {
+        VidEncParam param = Param(codec, 64, 48);
+        param.ptPreProc = &kDeinterlace;
+        EXPECT_EQ(0u, Change(param));
+        EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
+        EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
+    }
     Close();
 }
 
@@ -208,6 +224,29 @@ TEST_P(EncoderFrame, DeinterlacesWhenAskedOrHelpful) {
         EXPECT_EQ(c.deinterlaced, Record().picture != combed);
         Close();
     }
+}
+
+TEST_P(EncoderFrame, DrawsOverlaysBeforeTheCodec) {
+    VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
+    param.tOverlay = MakeOverlays();
+    ASSERT_EQ(0u, Open(param));
+    const auto encoded = [&] {
+        EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
+        return FindOverlays(Record().picture);
+    };
+    EXPECT_EQ("LBM", encoded());
+    VidEncParam status = {};
+    EXPECT_EQ(0u, VideoUnitEncoderGetStatus(encoder_, &status));
+    EXPECT_EQ(param.tOverlay.tLogo.pu8Logo, status.tOverlay.tLogo.pu8Logo);
+    EXPECT_EQ(1, status.tOverlay.tBannerLogo.l32LogoCount);
+
+    param.tOverlay.tLogo.l32Left = 1;
+    EXPECT_EQ("ERR_IMG_LOGO_FG_LEFT", EncoderErrorName(Change(param)));
+    EXPECT_EQ("LBM", encoded());
+    param.tOverlay.l32LogoOn = param.tOverlay.l32BannerLogoOn = 0;
+    EXPECT_EQ(0u, Change(param));
+    EXPECT_EQ("-B-", encoded());
+    Close();
 }
 
 TEST_P(EncoderFrame, ReportsWhatItWasGiven) {

@@ -94,7 +94,8 @@ struct Fake {
         s32 bytes = 0;
         GetMemSize(param, &bytes);
         codec->manager = manager;
-        codec->memoryBytes = bytes - static_cast<s32>(sizeof(FakeCodec)) - 32;
+        const s32 rest = bytes - static_cast<s32>(sizeof(FakeCodec)) - 32;
+        codec->memoryBytes = kId == VID_CODEC_H265 ? rest / 8 : rest;  // some codecs answer more than they take
         codec->memory = static_cast<u8*>(VideoManagerSlowMalloc(manager, codec->memoryBytes, 16));
         if (!codec->memory) return kFakeCodecError;
         std::memset(codec->memory, kPattern, static_cast<size_t>(codec->memoryBytes));

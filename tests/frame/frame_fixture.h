@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "fake_codec.h"
 #include "orvcodec/orvcodec.h"
@@ -38,5 +39,40 @@ class FrameTest : public testing::TestWithParam<const char*> {
         EXPECT_FALSE(Record().damaged);
     }
 };
+
+// A logo at the left edge of the first lines, a banner from column 32 and a resting moving logo from column 48, for
+// pictures of 64x48.
+inline VidOverlayPart MakeOverlays() {
+    static const std::vector<uint8_t> logo(16 * 8 * 3 / 2, 7), resting(16 * 8 * 3 / 2, 9), alpha(16 * 8, 0);
+    VidOverlayPart part = {};
+    part.l32LogoOn = part.l32BannerOn = part.l32BannerLogoOn = 1;
+    part.tLogo.pu8Logo = logo.data();
+    part.tLogo.pu8Alpha = alpha.data();
+    part.tLogo.l32Opaque = 255;
+    part.tLogo.l32LogoWidth = 16;
+    part.tLogo.l32LogoHeight = 8;
+    part.tLogo.l32LogoYuvType = VID_YUV_420;
+    part.tLogo.l32RefWidth = 64;
+    part.tLogo.l32RefHeight = 48;
+    part.tBanner = {16, 8, 0, 32, 64, 48, 255, 255, 255, 255};
+    ImgBannerLogoEntry& entry = part.tBannerLogo.atLogo[0];
+    entry.pu8Logo = resting.data();
+    entry.pu8Alpha = alpha.data();
+    entry.l32LogoWidth = entry.l32WindowWidth = 16;
+    entry.l32LogoHeight = entry.l32WindowHeight = 8;
+    entry.l32LogoYuvType = VID_YUV_420;
+    entry.l32RefWidth = 64;
+    entry.l32RefHeight = 48;
+    entry.u8Opaque = 255;
+    entry.l32Passes = -1;
+    entry.l32WindowLeft = 48;
+    part.tBannerLogo.l32LogoCount = 1;
+    return part;
+}
+
+// Which of them can be seen: "LBM" all, "---" none.
+inline std::string FindOverlays(const std::vector<uint8_t>& picture) {
+    return {picture[0] == 7 ? 'L' : '-', picture[32] == FakeSample(0, 32, 0) ? '-' : 'B', picture[48] == 9 ? 'M' : '-'};
+}
 
 }  // namespace orv

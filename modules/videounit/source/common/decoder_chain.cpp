@@ -15,8 +15,9 @@ Param FilterParamOf(const DecodedPicture& picture) {
 }
 
 ImgPicture DecodedPlanes(u8* first, const DecodedPicture& picture) {
-    return PlanesOf(first,
-                    {VID_YUV_420, picture.imageType, picture.width, picture.height, picture.width, picture.width >> 1});
+    ImgPicture planes = {first, nullptr, nullptr, picture.width, 0, 0};
+    ImgDeriveChroma(planes, VID_YUV_420, picture.height);
+    return planes;
 }
 
 bool IsSize(const DecodedPicture& picture, s32 width, s32 height) {
@@ -93,11 +94,12 @@ u32 DecoderChain::Follow(const DecoderSettings& settings, const VidDecOutput& de
 
 u32 DecoderChain::Process(const DecoderSettings& settings, u8* decodedPicture, u8* output) const {
     ImgPicture picture = DecodedPlanes(decodedPicture, source_);
+    ImgPicture converted = PictureAt(output, settings.param.tOutput);
     u32 error = motion_.Detect(settings.motion, picture.pu8Y);
     if (!error) error = FilterCrosswise(picture);
     if (!error) error = Deblock(picture);
-    if (!error) error = Convert(settings, picture, output);
-    if (!error) error = overlays_.Draw(settings.overlay, PlanesOf(output, settings.param.tOutput));
+    if (!error) error = ImgResizerProcess(converter_.Get(), &picture, &converted);
+    if (!error) error = overlays_.Draw(settings.overlay, converted);
     return error;
 }
 
@@ -117,12 +119,6 @@ u32 DecoderChain::Deblock(ImgPicture& picture) const {
                                      smooth.pu8U,  smooth.pu8V,  kStrength};
     picture = smooth;
     return ImgDeblockProcess(deblock_.Get(), &planes);
-}
-
-u32 DecoderChain::Convert(const DecoderSettings& settings, const ImgPicture& picture, u8* output) const {
-    const VidPictureDesc& wanted = settings.param.tOutput;
-    ImgPicture converted = {output, nullptr, nullptr, wanted.l32YStride, wanted.l32ChromaStride, 0};
-    return ImgResizerProcess(converter_.Get(), &picture, &converted);
 }
 
 u32 DecoderChain::GetStatus(const DecoderSettings& settings, VidDecParam& param) const {

@@ -35,7 +35,6 @@ class DecoderChain {
 
     u32 FilterCrosswise(const ImgPicture& picture) const;
     u32 Deblock(ImgPicture& picture) const;
-    u32 Convert(const DecoderSettings& settings, const ImgPicture& picture, u8* output) const;
 
     VideoManager* manager_ = nullptr;
     s64 bufferBytes_ = 0;

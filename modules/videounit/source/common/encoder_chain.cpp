@@ -75,7 +75,7 @@ u32 EncoderChain::ConfigureDeinterlacer(EncoderSettings& settings) {
 
 u32 EncoderChain::Process(const EncoderSettings& settings, VidEncInput& coded) {
     if (const u32 error = Convert(settings, coded)) return error;
-    const ImgPicture picture = PlanesOf(coded.pu8Picture, settings.picture);
+    const ImgPicture picture = PictureAt(coded.pu8Picture, settings.picture);
     u32 error = motion_.Detect(settings.motion, picture.pu8Y);
     if (!error) error = FilterNoise(settings, picture);
     if (!error) error = Deinterlace(settings, picture);
@@ -85,14 +85,13 @@ u32 EncoderChain::Process(const EncoderSettings& settings, VidEncInput& coded) {
 
 u32 EncoderChain::Convert(const EncoderSettings& settings, VidEncInput& coded) {
     if (!settings.convert) return 0;
-    const VidPictureDesc& input = settings.input;
-    ImgPicture source = {coded.pu8Picture, nullptr, nullptr, input.l32YStride, input.l32ChromaStride, 0};
-    if (input.u32YuvType == VID_YUV_YV12) source = PlanesOf(coded.pu8Picture, input);
-    ImgPicture converted = PlanesOf(converted_, settings.picture);
+    ImgPicture source = PictureAt(coded.pu8Picture, settings.input);
+    ImgDeriveChroma(source, static_cast<s32>(settings.input.u32YuvType), settings.input.l32Height);
+    ImgPicture converted = PictureAt(converted_, settings.picture);
     if (const u32 error = ImgResizerProcess(converter_.Get(), &source, &converted)) return error;
     coded.pu8Picture = converted_;
     // A scene change is worth a key picture.
-    if (input.u32YuvType == VID_YUV_422) coded.l32ForceKey = coded.l32ForceKey || converted.l32Flag;
+    if (settings.input.u32YuvType == VID_YUV_422) coded.l32ForceKey = coded.l32ForceKey || converted.l32Flag;
     return 0;
 }
 

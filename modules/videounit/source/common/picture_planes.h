@@ -18,12 +18,9 @@ inline void SettleStrides(VidPictureDesc& picture) {
     picture.l32ChromaStride = picture.l32Width >> 1;
 }
 
-// The planes follow each other without a gap. Strides count bytes in every layout.
-inline ImgPicture PlanesOf(u8* first, const VidPictureDesc& picture) {
-    const bool packed = picture.u32YuvType == VID_YUV_422 || picture.u32YuvType == VID_YUV_YUYV;
-    ImgPicture planes = {first, nullptr, nullptr, picture.l32YStride * (packed ? 2 : 1), 0, 0};
-    ImgDeriveChroma(planes, static_cast<s32>(picture.u32YuvType), picture.l32Height);
-    return planes;
+// The chroma planes follow the luma plane without a gap, where the image modules find them by themselves.
+inline ImgPicture PictureAt(u8* first, const VidPictureDesc& picture) {
+    return {first, nullptr, nullptr, picture.l32YStride, picture.l32ChromaStride, 0};
 }
 
 // Saturates above everything that an arena can hold, so that sums of a few areas can't overflow.
