@@ -139,6 +139,7 @@ struct alignas(16) H264DecSliceContext {
     // the current one up to here. u16SliceNum tells whether a record belongs to the current slice.
     u8 u8MbAvail;  // neighbours in the current slice: bit 0 left, 1 top, 2 top right, 3 top left
     H264DecMbNbInfo* ptMbNbRing;
+    s32 l32MbNbRingPos;  // of the current macroblock's record
     H264DecMbNbInfo* ptCurMbNb;
     H264DecMbNbInfo atLeftMbNb[2];
     H264DecMbNbInfo* ptLeftMbNb;

@@ -59,12 +59,18 @@ class CabacReader {
         const u32 rangeLps = state.au8RangeLps[(range_ >> 6) & 3];
         const u32 rangeMps = range_ - rangeLps;
         const size_t limit = static_cast<size_t>(rangeMps) << kOffsetShift;
-        const u32 lps = value_ >= limit;
-        value_ -= limit & (0 - static_cast<size_t>(lps));
-        range_ = lps ? rangeLps : rangeMps;
-        *context = state.au8Next[lps];
-        Renormalise();
-        return (s & 1) ^ lps;
+        if (value_ >= limit) {
+            value_ -= limit;
+            *context = state.au8Next[1];
+            range_ = rangeLps;
+            Renormalise();
+            return (s & 1) ^ 1;
+        }
+        *context = state.au8Next[0];
+        const u32 shift = (rangeMps >> 8) ^ 1;
+        range_ = rangeMps << shift;
+        Shift(shift);
+        return s & 1;
     }
 
     [[gnu::always_inline]] u32 Bypass() {

@@ -16,8 +16,10 @@ constexpr u16 kNoSlice = 0xFFFF;
 void PrepareMacroblock(H264DecSliceContext& context) {
     const s32 width = context.tPic.u16PicWidthInMbs;
     const s32 records = width + 2;
-    const s32 index = context.l32CurMbAddr % records;
-    const auto record = [&](s32 ahead) { return context.ptMbNbRing + (index + ahead) % records; };
+    const auto record = [&](s32 ahead) {
+        const s32 index = context.l32MbNbRingPos + ahead;
+        return context.ptMbNbRing + (index < records ? index : index - records);
+    };
     context.ptCurMbNb = record(0);
     context.ptTopLeftMbNb = record(1);
     context.ptTopMbNb = record(2);
@@ -39,6 +41,16 @@ void PrepareMacroblock(H264DecSliceContext& context) {
     mb.u16MbY = context.u16MbY;
     mb.ptMotion = context.tPic.ptMotion + static_cast<ptrdiff_t>(mb.u16MbY) * context.tPic.l32MotionPitch + mb.u16MbX;
     context.ptMBInfo = &mb;
+}
+
+// Direct prediction will look at the next co-located macroblock: fetch its vectors and references of list 0 ahead.
+void PrefetchColocated(const H264DecSliceContext& context) {
+    const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
+    if (!entry.ptMotion) return;
+    const H264DecMbMotion* const next =
+        entry.ptMotion + static_cast<ptrdiff_t>(context.u16MbY) * entry.u16MotionPitch + context.u16MbX + 1;
+    __builtin_prefetch(next->atMvL0);
+    __builtin_prefetch(next->as8RefIdxL0);
 }
 
 // Motion compensation reads at most this many lines below the block that a vector points at.
@@ -84,6 +96,7 @@ void Advance(H264DecSliceContext& context) {
         context.u16MbX = 0;
         ++context.u16MbY;
     }
+    if (++context.l32MbNbRingPos == context.tPic.u16PicWidthInMbs + 2) context.l32MbNbRingPos = 0;
     std::swap(context.ptLeftMbNb, context.ptNextLeftMbNb);
 }
 
@@ -99,6 +112,7 @@ void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
     context.l32CurMbAddr = slice.l32FirstMbInSlice;
     context.u16MbX = static_cast<u16>(slice.l32FirstMbInSlice % width);
     context.u16MbY = static_cast<u16>(slice.l32FirstMbInSlice / width);
+    context.l32MbNbRingPos = slice.l32FirstMbInSlice % (width + 2);
     context.l32MaxMvY = 0;
     context.l32MbSkipRun = -1;
     context.u8CurQp = slice.u8SliceQp;
@@ -151,6 +165,7 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
             (context.u16MbX == 0 || context.l32CurMbAddr == context.tSlice.l32FirstMbInSlice))
             context.ptSync->WaitRefLine(context.ptSync->user, context, 16 * context.u16MbY + 15);
         PrepareMacroblock(context);
+        if (slicesB) PrefetchColocated(context);
         error = decode(context);
         if (error) break;
         ends = SliceEnds(context);
