@@ -1,0 +1,116 @@
+// Workers that decode several pictures at once, each picture by one thread.
+//
+// The rules that keep them from waiting for each other in a circle, and the frames from being overwritten:
+// 1. The calling thread prepares every picture alone: it reads the headers, chooses the frame that receives the
+//    picture and lists the frames that it refers to. Only this thread knows which frames are references or free.
+// 2. A picture in flight holds all these frames. The calling thread frees them when it collects the picture, and
+//    pictures are collected in the order in which they were handed over.
+// 3. A worker waits for nothing but rows (RowProgress) of pictures that were handed over before its own. So the oldest
+//    picture never waits, and every other one waits for an event that is sure to come.
+// 4. Every picture ends by publishing all its rows, also after an error: what could not be decoded keeps the frame's
+//    old content.
+#pragma once
+
+#include "common/base/types.h"
+#include "videounit/include/os_utility.h"
+
+namespace orv {
+
+enum DecThreadCommand : u32 { DEC_THREAD_CMD_DECODE = 0xAAAA0000, DEC_THREAD_CMD_EXIT = 0x55550000 };
+
+// A ring of n + 1 picture decoders with a worker each, of which n work at a time: the calling thread prepares the next
+// picture in the one that is left. All zeros is a closed ring.
+//
+//     if (ring.Full()) Finish(ring.Collect());
+//     Prepare(ring.Next());
+//     ring.Start();
+class FrameRing {
+ public:
+    static constexpr s32 kMaxMembers = 8;
+    using DecodePicture = void (*)(void* member);
+
+    // Returns false when a thread could not be had; the ring is closed then.
+    bool Open(DecodePicture decode, void* const* members, s32 count);
+    void Close();  // lets pictures in flight end first
+
+    void* Next() const { return workers_[next_].member; }
+    void Start();
+    bool Full() const { return inFlight_ == count_ - 1; }
+    void* Collect();  // waits for the oldest picture in flight; null when there is none
+
+ private:
+    struct Worker {
+        DecodePicture decode;
+        void* member;
+        DecThreadCommand command;  // written before the semaphore is set
+        OSSemHandle commandSem;
+        OSSemHandle doneSem;
+        OSThreadHandle thread;
+    };
+
+    static u32 Run(void* worker);
+
+    Worker workers_[kMaxMembers];
+    s32 count_;
+    s32 next_;
+    s32 inFlight_;
+};
+
+inline u32 FrameRing::Run(void* argument) {
+    auto* worker = static_cast<Worker*>(argument);
+    while (OSWaitSem(worker->commandSem, kOSWaitForever) == OS_WAIT_SIGNALLED &&
+           worker->command == DEC_THREAD_CMD_DECODE) {
+        worker->decode(worker->member);
+        OSSetSem(worker->doneSem);
+    }
+    return 0;
+}
+
+inline bool FrameRing::Open(DecodePicture decode, void* const* members, s32 count) {
+    *this = {};
+    count_ = count;
+    for (s32 i = 0; i < count; ++i) {
+        Worker& worker = workers_[i];
+        worker.decode = decode;
+        worker.member = members[i];
+        worker.commandSem = OSCreateSem();
+        worker.doneSem = OSCreateSem();
+        if (worker.commandSem && worker.doneSem) worker.thread = OSCreateThread(Run, &worker);
+        if (!worker.thread) {
+            Close();
+            return false;
+        }
+    }
+    return true;
+}
+
+inline void FrameRing::Close() {
+    while (Collect()) {
+    }
+    for (Worker& worker : workers_) {
+        worker.command = DEC_THREAD_CMD_EXIT;
+        OSSetSem(worker.commandSem);
+        OSCloseThread(worker.thread);
+        OSCloseSem(worker.commandSem);
+        OSCloseSem(worker.doneSem);
+    }
+    *this = {};
+}
+
+inline void FrameRing::Start() {
+    Worker& worker = workers_[next_];
+    worker.command = DEC_THREAD_CMD_DECODE;
+    next_ = (next_ + 1) % count_;
+    ++inFlight_;
+    OSSetSem(worker.commandSem);
+}
+
+inline void* FrameRing::Collect() {
+    if (inFlight_ == 0) return nullptr;
+    Worker& oldest = workers_[(next_ + count_ - inFlight_) % count_];
+    OSWaitSem(oldest.doneSem, kOSWaitForever);
+    --inFlight_;
+    return oldest.member;
+}
+
+}  // namespace orv
