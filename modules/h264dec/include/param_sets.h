@@ -1,18 +1,19 @@
 // Sequence and picture parameter sets. Every value has been checked when it stands here.
 #pragma once
 
-#include "common/base/types.h"
 #include "common/bits/bit_reader.h"
+#include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {
 
 using H264DecBitReader = BitReader;
 
+enum H264DecScalingListState : u8 { kListAbsent, kListDefault, kListCoded };
+
 // The scaling lists of one parameter set, in raster order: Intra Y, Cb, Cr, Inter Y, Cb, Cr; then Intra Y, Inter Y.
 struct H264DecScalingLists {
     u8 u8MatrixPresentFlag;
-    u8 au8ListPresentFlag[8];
-    u8 au8UseDefaultFlag[8];
+    u8 au8State[8];  // H264DecScalingListState
     u8 au8List4x4[6][16];
     u8 au8List8x8[2][64];
 };
@@ -25,11 +26,12 @@ struct H264DecSPS {
     u8 u8PicOrderCntType;
     u8 u8Log2MaxPicOrderCntLsb;
     u8 u8DeltaPicOrderAlwaysZeroFlag;
+    u8 u8NumRefFramesInPicOrderCntCycle;
     u8 u8MaxNumRefFrames;
+    u8 u8GapsInFrameNumAllowedFlag;
     u8 u8FrameMbsOnlyFlag;
     u8 u8MbAdaptiveFrameFieldFlag;
     u8 u8Direct8x8InferenceFlag;
-    u8 u8NumRefFramesInPicOrderCntCycle;
     s32 l32OffsetForNonRefPic;
     s32 l32OffsetForTopToBottomField;
     s32 al32OffsetForRefFrame[255];
@@ -43,7 +45,6 @@ struct H264DecSPS {
 };
 
 struct H264DecPPS {
-    const H264DecSPS* ptSps;  // set in a decoder's own copy only
     u8 u8Valid;
     u8 u8PicParameterSetId;
     u8 u8SeqParameterSetId;
@@ -63,9 +64,19 @@ struct H264DecPPS {
     H264DecScalingLists tScaling;
 };
 
-// Each takes a reader behind the NAL header and returns 0 or an error code.
-u32 H264DecDecodeSPS(H264DecBitReader& reader, H264DecSPS& sps);
-// The last part of a PPS exists in High profile only, so the SPS table is asked; `lastSps` stands in for a missing SPS.
-u32 H264DecDecodePPS(H264DecBitReader& reader, H264DecPPS& pps, const H264DecSPS* spsTable, const H264DecSPS& lastSps);
+constexpr s32 kMaxSps = 32;
+constexpr s32 kMaxPps = 256;
+
+struct H264DecParamSets {
+    H264DecSPS atSps[kMaxSps];
+    H264DecPPS atPps[kMaxPps];
+};
+
+// Each takes a reader behind the NAL header. A good set replaces the one of its id; a refused one changes nothing.
+u32 H264DecDecodeSPS(H264DecBitReader reader, H264DecParamSets& sets);
+u32 H264DecDecodePPS(H264DecBitReader reader, H264DecParamSets& sets);
+
+// Chooses between the lists of both sets by the standard's fall-back rules and makes the dequantisation tables.
+void H264DecInitLevelScale(const H264DecSPS& sps, const H264DecPPS& pps, H264DecLevelScale& scale);
 
 }  // namespace orv::h264dec

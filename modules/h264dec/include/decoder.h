@@ -1,0 +1,99 @@
+// A decoder instance.
+#pragma once
+
+#include "common/frame_ring/frame_ring.h"
+#include "h264dec/include/sei.h"
+#include "h264dec/include/sub_decoder.h"
+#include "orvcodec/orvcodec.h"
+#include "videounit/include/dec_deinterlace.h"
+
+namespace orv::h264dec {
+
+constexpr s32 kNoBuffer = -1;
+constexpr u32 kNoIdrPicture = ~0u;
+constexpr s64 kThreadedPixels = 901120;  // pictures from this size on are decoded in parallel
+
+// What GetMemSize and Open derive from the parameter record.
+struct H264DecConfig {
+    s32 l32MaxWidth;  // after cropping
+    s32 l32MaxHeight;
+    s32 l32CodedWidth;  // the largest before cropping
+    s32 l32CodedHeight;
+    s32 l32BufferBytes;       // the largest input
+    s32 l32Threads;           // pictures in flight at a time
+    u8 u8Threaded;            // large enough for workers
+    s32 l32DeinterlaceWidth;  // 0: no buffers for deinterlacing
+    s32 l32DeinterlaceHeight;
+};
+
+// What belongs to one picture of the input.
+struct H264DecAccessUnit {
+    s32 l32Bytes;  // of its records
+    u8 u8HasSlice;
+    u8 u8PrivateUnit;          // there was a unit of type 26
+    s32 l32RecoveryFrameCnt;   // of an SEI message before the picture, or kNoRecovery
+    H264DecSliceState tFirst;  // the first slice, as far as it tells pictures apart
+    H264DecSPS tSps;           // the parameter sets as that slice found them
+    H264DecPPS tPps;
+};
+
+struct H264DecMTDecoder {
+    VideoManager* ptManager;
+    H264DecConfig tConfig;
+    u32 u32CodecId;
+    s32 l32UserWord;
+    u8* pu8Records;  // the units of the current input
+
+    H264DecSubDecoder* aptSub[FrameRing::kMaxMembers];
+    FrameRing tRing;
+    u8 u8Threading;  // pictures go to the ring; else they are decoded in the calling thread by the first sub-decoder
+    s64 s64PictureNum;
+
+    H264DecParamSets tSets;
+    H264DecDPB tDpb;
+    // What the picture buffer was made for
+    s32 l32DpbWidth;
+    s32 l32DpbHeight;
+    s32 l32DpbRefs;  // max_num_ref_frames, or kNoBuffer
+    s32 l32OutputDelay;
+    H264DecPocState tPoc;
+    s32 l32PrevRefFrameNum;
+    s32 l32PrevFrameNum;      // of the latest picture; 0 when it restarted the counts
+    u32 u32PrevIdrPicId;      // of the latest picture, or kNoIdrPicture
+    s32 l32RecoveryFrameNum;  // kNoRecovery, or the frame_num from which pictures are whole
+
+    // After an error every picture is refused up to the next IDR picture.
+    u32 u32LatchedError;
+    s64 s64LastIdr;  // errors of pictures before it do not count any more
+
+    s32 l32Structure;  // VidImageType that the stream's private message named
+    u8 u8HintSeen;
+    VidStructHintItem tStructHint;
+    u8 u8ValidMap;
+    u8 u8DigestCheck;
+    u8 u8DigestMismatch;
+    Md5Digest tDigest;
+
+    u8 u8Deinterlace;
+    DecDeinterlaceKernel* pfnDeinterlace;
+    u8* pu8DeinterlaceWork;
+    u8* pu8DeinterlaceHistory;
+};
+
+// Finds where the next picture of the input ends. Takes in the parameter sets and SEI messages up to there.
+u32 H264DecDetectAccessUnit(H264DecMTDecoder& decoder, const u8* records, s32 bytes, H264DecAccessUnit& unit);
+
+// Decodes a picture or gives it to a worker. Returns an error of this or of an earlier picture.
+u32 H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
+                    const VidDecInput& input);
+
+// Waits for all pictures in flight.
+u32 H264DecDrain(H264DecMTDecoder& decoder);
+
+// Writes a complete picture into the host's buffer.
+void H264DecVopOutput(H264DecMTDecoder& decoder, const H264DecFrameStore& store, bool deinterlace,
+                      VidDecOutput& output);
+
+u32 H264DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);
+
+}  // namespace orv::h264dec

@@ -1,0 +1,169 @@
+// The decoded picture buffer: frame stores, which of them are references, and when their pictures are delivered.
+//
+// Only the calling thread works on these records. A store is free when nobody needs it any more:
+//   - it is no reference (no H264DecRefFrame leads to it),
+//   - no picture in flight decodes into it or predicts from it (l32InFlight),
+//   - its picture has been delivered or passed over (u8Waiting).
+// When the picture size changes, stores with undelivered pictures stay as they are until these are delivered.
+// A picture is complete when all its fields have been collected and no second field is expected. Since pictures are
+// collected in decoding order, a complete picture has no unfinished one before it.
+#pragma once
+
+#include "common/frame_ring/row_progress.h"
+#include "h264dec/include/slice_header.h"
+
+namespace orv::h264dec {
+
+// 16 references, 7 pictures in flight, 2 held back for their order and the one being prepared; and 9 that may be left
+// of another picture size.
+constexpr s32 kMaxFrameStores = 35;
+constexpr s32 kOutputDelay = 2;  // complete pictures held back so that later ones can overtake them
+constexpr s32 kMaxRefFrames = 16;
+constexpr s32 kBorderColumns = 32;  // on either side of a luma plane; half of it for chroma
+constexpr s32 kBorderRows = 64;     // above and below: 32 for each field
+
+struct H264DecGeometry {
+    s32 l32Width;  // of the frames, multiples of 16
+    s32 l32Height;
+    s32 l32YStride;
+    s32 l32UVStride;
+};
+
+struct H264DecFrameStore {
+    u8* pu8Block;
+    s64 s64Bytes;
+    H264DecGeometry tGeometry;
+    u8 u8Outdated;  // made for an earlier sequence: serves for nothing but its delivery
+    u8* pu8Y;       // first samples of the frame
+    u8* pu8U;
+    u8* pu8V;
+    u8* pu8ValidMap;  // a bit for each luma sample and its borders, or null
+    H264DecMbMotion* ptMotion;
+    H264DecMbInfoOut* ptMbInfo;
+
+    // Lines done, by field and in lines of the field: the one thing that workers write and read here
+    RowProgress atRows[2];
+
+    s32 l32InFlight;  // pictures in flight that decode into the store or predict from it
+    s32 l32Decoding;  // those that decode into it
+    u8 u8Waiting;
+    u8 u8Fields;        // fields that were handed over, a mask like H264DecPicStruct
+    u8 u8FieldBorders;  // the borders repeat the lines of each field, not of the frame
+    u8 u8KeyPicture;    // decoding can start here
+    u8 u8PictureType;   // VID_PICTURE_ of its first slice
+    u8 u8PrivMode;
+    u8 u8StackedFields;                                        // coded as a frame that holds one field above the other
+    s32 l32CropLeft, l32CropTop, l32CropWidth, l32CropHeight;  // what is delivered
+    s64 s64OutputKey;                                          // the smallest is delivered first
+    s64 s64ValidPixels;
+    u32 u32UserValue;
+};
+
+// A frame of which a field or both are marked as used for reference. Masks are like H264DecPicStruct.
+struct H264DecRefFrame {
+    H264DecFrameStore* ptStore;  // null: a frame that the stream leaves out on purpose
+    u8 u8ShortTerm;
+    u8 u8LongTerm;
+    u8 u8FieldCoded;
+    s32 l32FrameNum;
+    s32 l32FrameNumWrap;  // for the picture being prepared
+    s32 l32LongTermFrameIdx;
+    s32 l32TopPoc;
+    s32 l32BottomPoc;
+};
+
+struct H264DecRefFrames {
+    H264DecRefFrame atFrame[kMaxRefFrames];
+    s32 l32Count;
+};
+
+struct H264DecDPB {
+    H264DecFrameStore atStore[kMaxFrameStores];  // those without a block do not exist
+    H264DecRefFrames tRefs;
+    H264DecFrameStore* ptSecondField;  // holds a first field whose second one may follow
+    u8 u8KeyPictureSeen;
+};
+
+// A frame, or one field of it with doubled strides
+struct H264DecPlanes {
+    u8* pu8Y;
+    u8* pu8U;
+    u8* pu8V;
+    u8* pu8ValidMap;
+    H264DecMbMotion* ptMotion;
+    s32 l32YStride;
+    s32 l32UVStride;
+    s32 l32MotionPitch;
+};
+H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure);
+
+// Gives the buffer `count` empty stores for frames of the size. On failure it has none.
+bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 count, bool validMap);
+void H264DecFreeDPB(H264DecDPB& dpb, VideoManager* manager);
+
+// A free store; failing that null.
+H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb);
+
+// With nothing free and nothing in flight: gives up the oldest picture that was not delivered yet, or the oldest
+// reference.
+H264DecFrameStore* H264DecReclaimStore(H264DecDPB& dpb);
+
+// No second field will come for the first one that waits for it.
+void H264DecCloseFirstField(H264DecDPB& dpb);
+
+// The next picture to deliver when more than `delay` complete ones wait, or null. The store stays taken until
+// H264DecReleaseOutput. `waiting` receives the number of complete pictures.
+H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting);
+void H264DecReleaseOutput(H264DecFrameStore& store);
+void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store);
+
+// Makes the borders of every finished reference repeat the lines of its fields, or of the frame. Nothing may be in
+// flight.
+void H264DecRepadFrameStores(H264DecDPB& dpb, bool fields);
+
+// ---- Picture order count ----
+
+struct H264DecPocState {
+    s64 s64PrevPicOrderCntMsb;
+    s64 s64PrevFrameNumOffset;
+    s32 l32PrevPicOrderCntLsb;
+    s32 l32PrevFrameNum;
+    s64 s64OutputBase;  // output key = base + PicOrderCnt; raised where the counts start again
+    s64 s64LastKey;     // the largest so far
+};
+
+struct H264DecPoc {
+    s32 l32Top;  // a field has one of the two
+    s32 l32Bottom;
+    s32 l32PicOrderCnt;
+    s64 s64OutputKey;
+};
+
+// Of the next picture in decoding order; `secondField`: it completes the frame of the previous one.
+H264DecPoc H264DecDecodePOC(const H264DecSPS& sps, const H264DecSliceState& slice, bool secondField,
+                            H264DecPocState& state);
+
+// Behind a picture with marking operation 5, which counts as the first one of a new sequence.
+void H264DecRestartPOC(const H264DecSliceState& slice, H264DecPoc& poc, H264DecPocState& state);
+
+// ---- References ----
+
+// Derives FrameNumWrap for a picture with this frame_num.
+void H264DecUpdateFrameNumWrap(H264DecRefFrames& refs, s32 frameNum, s32 maxFrameNum);
+
+// Adds the frames that a stream with gaps_in_frame_num left out behind the reference frame `previous`.
+void H264DecFillFrameNumGap(H264DecRefFrames& refs, const H264DecSPS& sps, s32 previous, s32 frameNum);
+
+// Marks a reference picture that was just prepared, and those that it dismisses. FrameNumWrap must be up to date.
+void H264DecRefPicMarking(H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice,
+                          const H264DecPoc& poc, H264DecFrameStore* store);
+
+// Builds the lists of a slice from the references as its picture found them.
+u32 H264DecInitRefPicLists(const H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice, s32 poc,
+                           H264DecRefPicList& list0, H264DecRefPicList& list1);
+
+// Distance factors of temporal direct prediction, and the weights of B slices.
+void H264DecInitDistScaleFactors(H264DecSliceContext& context);
+void H264DecInitWeightTables(u8 weightedBipredIdc, H264DecSliceContext& context);
+
+}  // namespace orv::h264dec

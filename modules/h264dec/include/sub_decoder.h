@@ -1,0 +1,42 @@
+// Decodes one picture whose frame store and references the calling thread has chosen.
+#pragma once
+
+#include "common/nal/nal_records.h"
+#include "h264dec/include/dpb.h"
+
+namespace orv::h264dec {
+
+// A member of the ring. The calling thread fills it, one worker reads it, and the calling thread collects the result.
+struct H264DecSubDecoder {
+    H264DecSliceContext tContext;
+    H264DecSPS tSps;
+    H264DecPPS tPps;
+    H264DecSliceState tSlice;  // of the latest slice; in the beginning the first good one
+
+    // The picture's units: in a buffer of the calling thread, or in this one when that thread goes on.
+    const u8* pu8Records;
+    s32 l32RecordBytes;
+    u8* pu8Buffer;
+
+    H264DecRefFrames tRefs;  // the references as this picture finds them
+    H264DecFrameStore* ptStore;
+    H264DecRowSync tSync;
+
+    s64 s64PictureNum;
+    s64 s64ValidPixels;
+    u32 u32Status;  // of the picture: 0 or an error code
+};
+
+// Decodes the picture; whatever happens, all its rows are published in the end.
+void H264DecDecodePicture(H264DecSubDecoder& sub);
+
+inline bool H264DecIsSlice(const VidNalRecord& unit) {
+    const s32 type = unit.pu8Unit[0] & 31;
+    return type == 1 || type == 5;
+}
+
+inline H264DecBitReader H264DecReadUnit(const VidNalRecord& unit) {
+    return H264DecBitReader::Rbsp(unit.pu8Unit, unit.l32Bytes);
+}
+
+}  // namespace orv::h264dec

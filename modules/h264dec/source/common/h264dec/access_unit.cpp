@@ -1,0 +1,85 @@
+#include "h264dec/include/decoder.h"
+#include "h264dec/include/errors.h"
+
+namespace orv::h264dec {
+namespace {
+
+enum UnitType : s32 { kUnitSei = 6, kUnitSps = 7, kUnitPps = 8, kUnitPrivate = 26 };
+
+u32 ReadSei(H264DecMTDecoder& decoder, const VidNalRecord& record, H264DecAccessUnit& unit) {
+    H264DecSei sei;
+    if (const u32 error = H264DecDecodeSEI(record.pu8Unit + 1, record.l32Bytes - 1, sei)) return error;
+    if (sei.bHint) decoder.u8HintSeen = 1;
+    if (sei.l32Structure != 0) decoder.l32Structure = sei.l32Structure;
+    if (sei.l32RecoveryFrameCnt != kNoRecovery && !unit.u8HasSlice) unit.l32RecoveryFrameCnt = sei.l32RecoveryFrameCnt;
+    if (decoder.u8DigestCheck && sei.bDigest && sei.tDigest != decoder.tDigest) decoder.u8DigestMismatch = 1;
+    return 0;
+}
+
+u32 ReadSps(H264DecMTDecoder& decoder, const VidNalRecord& record) {
+    H264DecBitReader reader = H264DecReadUnit(record);
+    reader.Bits(8);
+    if (const u32 error = H264DecDecodeSPS(reader, decoder.tSets)) return error;
+    if (!decoder.u8HintSeen) decoder.l32Structure = VID_IMAGE_FRAME;
+    return 0;
+}
+
+u32 ReadPps(H264DecMTDecoder& decoder, const VidNalRecord& record) {
+    H264DecBitReader reader = H264DecReadUnit(record);
+    reader.Bits(8);
+    return H264DecDecodePPS(reader, decoder.tSets);
+}
+
+// Returns true when the slice belongs to the next picture.
+bool ReadSlice(const H264DecParamSets& sets, const VidNalRecord& record, H264DecAccessUnit& unit, u32& status) {
+    H264DecBitReader reader = H264DecReadUnit(record);
+    H264DecSliceState slice = {};
+    const u32 id = H264DecReadSliceStart(reader, slice).u32PicParameterSetId;
+    if (id >= kMaxPps || !sets.atPps[id].u8Valid) {
+        status = kErrors["ERR_VID_H264DEC_SLICE_PPS_VALID"];
+        return false;
+    }
+    const H264DecPPS& pps = sets.atPps[id];
+    const H264DecSPS& sps = sets.atSps[pps.u8SeqParameterSetId];
+    H264DecReadPictureFields(reader, sps, pps, slice);  // what it refuses is refused again when the picture is decoded
+    if (unit.u8HasSlice) return !H264DecIsSamePicture(unit.tFirst, slice);
+    unit.u8HasSlice = 1;
+    unit.tFirst = slice;
+    unit.tSps = sps;
+    unit.tPps = pps;
+    return false;
+}
+
+}  // namespace
+
+u32 H264DecDetectAccessUnit(H264DecMTDecoder& decoder, const u8* records, s32 bytes, H264DecAccessUnit& unit) {
+    unit.u8HasSlice = 0;
+    unit.l32RecoveryFrameCnt = kNoRecovery;
+    unit.l32Bytes = bytes;
+    u32 status = 0;
+    s64 lastSliceEnd = 0, privateUnitEnd = 0;
+    VidNalWalk walk(records, bytes);
+    for (VidNalRecord record; walk.Next(record);) {
+        const s32 type = record.pu8Unit[0] & 31;
+        if (H264DecIsSlice(record)) {
+            // What stands between the pictures belongs to the second one, and is read again with it.
+            if (ReadSlice(decoder.tSets, record, unit, status)) {
+                unit.l32Bytes = static_cast<s32>(lastSliceEnd);
+                break;
+            }
+            lastSliceEnd = walk.Offset();
+        } else if (type == kUnitSei) {
+            status = ReadSei(decoder, record, unit);
+        } else if (type == kUnitSps) {
+            status = ReadSps(decoder, record);
+        } else if (type == kUnitPps) {
+            status = ReadPps(decoder, record);
+        } else if (type == kUnitPrivate) {
+            privateUnitEnd = walk.Offset();
+        }
+    }
+    unit.u8PrivateUnit = privateUnitEnd > 0 && privateUnitEnd <= unit.l32Bytes;
+    return unit.u8HasSlice ? 0 : status;
+}
+
+}  // namespace orv::h264dec

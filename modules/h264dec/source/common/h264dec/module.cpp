@@ -1,0 +1,230 @@
+#include <algorithm>
+#include <cstring>
+#include <limits>
+#include <memory>
+
+#include "common/params/param_items.h"
+#include "common/version/version_text.h"
+#include "h264dec/include/decoder.h"
+#include "h264dec/include/errors.h"
+#include "h264dec/include/kernels.h"
+#include "videounit/include/codec_module.h"
+
+namespace orv::h264dec {
+namespace {
+
+template <class Item>
+Item* FindItem(const VidDecParam& param, u32 type) {
+    return FindParamItem<Item>(param.tCodec.ptExtension, type);
+}
+
+s32 ThreadCount(const VidDecParam& param) {
+    const auto* item = FindItem<VidDecThreadItem>(param, VID_ITEM_DEC_THREADS);
+    return item && item->l32On == 1 ? std::max(item->l32Count, 2) : 2;
+}
+
+// The sizes that the memory estimate counts with: one macroblock more where a side is no multiple of 16.
+s64 PaddedSide(s32 side) {
+    return side % 16 == 0 ? side : AlignUp<s64>(side, 16) + 16;
+}
+
+H264DecConfig MakeConfig(const VidDecParam& param) {
+    const s32 width = param.tCodec.l32MaxWidth, height = param.tCodec.l32MaxHeight;
+    const s64 paddedWidth = PaddedSide(width), paddedHeight = PaddedSide(height);
+    H264DecConfig config = {};
+    config.l32MaxWidth = width;
+    config.l32MaxHeight = height;
+    config.l32CodedWidth = AlignUp(width, 16) + 16;
+    config.l32CodedHeight = AlignUp(height, 16) + 16;
+    config.l32BufferBytes = s64{width} * height > 2088960 ? 0x400000 : 0x100000;
+    config.l32Threads = std::min(ThreadCount(param), FrameRing::kMaxMembers - 1);
+    config.u8Threaded = paddedWidth * paddedHeight >= kThreadedPixels;
+
+    const bool televisionSize = (paddedWidth == 352 || paddedWidth == 704 || paddedWidth == 720) &&
+                                (paddedHeight == 480 || paddedHeight == 576);
+    if (FindItem<VidDeinterlaceItem>(param, VID_ITEM_DEC_DEINTERLACE) || televisionSize ||
+        (paddedWidth >= 720 && paddedHeight >= 576)) {
+        config.l32DeinterlaceWidth = static_cast<s32>(paddedWidth);
+        config.l32DeinterlaceHeight = static_cast<s32>(paddedHeight);
+    }
+    return config;
+}
+
+// All arena memory of an instance, for GetMemSize, Open and Close alike. A record that is given back can still be read
+// here, so its parts can follow it in every case.
+class Memory {
+ public:
+    enum Use { kCount, kTake, kRelease };
+
+    Memory(Use use, VideoManager* manager)
+        : use_(use),
+          plan_(use == kCount  ? MemoryPlan::Counting()
+                : use == kTake ? MemoryPlan::Taking(manager)
+                               : MemoryPlan::Releasing(manager)) {}
+
+    void Instance(const H264DecConfig& config, H264DecMTDecoder*& instance) {
+        H264DecMTDecoder* const decoder = Record(instance);
+        u8* none = nullptr;
+        plan_.Block(decoder ? decoder->pu8Records : none, config.l32BufferBytes);
+        const s32 subDecoders = config.u8Threaded ? config.l32Threads + 1 : 1;
+        for (s32 i = 0; i < subDecoders; ++i) {
+            H264DecSubDecoder* noSub = nullptr;
+            H264DecSubDecoder* const sub = Record(decoder ? decoder->aptSub[i] : noSub);
+            H264DecPlanSliceContext(plan_, sub ? &sub->tContext : nullptr, config.l32CodedWidth / 16);
+            if (config.u8Threaded) plan_.Block(sub ? sub->pu8Buffer : none, config.l32BufferBytes);
+        }
+        if (config.l32DeinterlaceWidth == 0) return;
+        const s64 historyBytes = DecDeinterlaceHistoryBytes(config.l32DeinterlaceWidth, config.l32DeinterlaceHeight);
+        plan_.Block(decoder ? decoder->pu8DeinterlaceWork : none, DecDeinterlaceWorkBytes(config.l32DeinterlaceWidth));
+        plan_.Block(decoder ? decoder->pu8DeinterlaceHistory : none, historyBytes);
+        if (use_ == kTake && decoder && decoder->pu8DeinterlaceHistory)
+            std::memset(decoder->pu8DeinterlaceHistory, 0, static_cast<size_t>(historyBytes));
+    }
+
+    s64 Bytes() const { return plan_.Bytes(); }
+    bool Failed() const { return plan_.Failed(); }
+
+ private:
+    template <class T>
+    T* Record(T*& record) {
+        T* const old = record;
+        plan_.Block(record, 1, 64);
+        // Another codec may have used the memory before.
+        return use_ == kTake && record ? std::construct_at(record) : old;
+    }
+
+    Use use_;
+    MemoryPlan plan_;
+};
+
+// Chooses the deinterlacing that the host asks for.
+u32 SetDeinterlacing(const VidDeinterlaceItem& item, H264DecMTDecoder& decoder) {
+    const bool known = item.l32Mode >= 0 && item.l32Mode < DEC_DEINTERLACE_MODES;
+    decoder.u8Deinterlace = item.l32On == 1;
+    decoder.pfnDeinterlace = known ? DecDeinterlaceTable[item.l32Mode] : nullptr;
+    return known ? 0 : kErrors["ERR_VID_H264DEC_DI_MODE"];
+}
+
+// The items that Open and SetParam have in common.
+u32 ApplyItems(const VidDecParam& param, H264DecMTDecoder& decoder) {
+    if (const auto* hint = FindItem<VidStructHintItem>(param, VID_ITEM_DEC_STRUCT_HINT)) decoder.tStructHint = *hint;
+    const auto* deinterlace = FindItem<VidDeinterlaceItem>(param, VID_ITEM_DEC_DEINTERLACE);
+    if (deinterlace && decoder.pu8DeinterlaceWork)
+        if (const u32 error = SetDeinterlacing(*deinterlace, decoder)) return error;
+    if (const auto* digest = FindItem<VidSwitchItem>(param, VID_ITEM_DEC_DIGEST_CHECK))
+        decoder.u8DigestCheck = digest->l32Value != 0;
+    return 0;
+}
+
+u32 Start(const VidDecParam& param, H264DecMTDecoder& decoder) {
+    decoder.u32CodecId = param.tCodec.u32CodecId;
+    decoder.l32UserWord = param.tCodec.l32UserWord;
+    decoder.l32DpbRefs = kNoBuffer;
+    decoder.u32PrevIdrPicId = kNoIdrPicture;
+    decoder.l32RecoveryFrameNum = kNoRecovery;
+    const auto* validMap = FindItem<VidSwitchItem>(param, VID_ITEM_DEC_VALID_MAP);
+    decoder.u8ValidMap = validMap && validMap->l32Value == 1;
+    if (const u32 error = ApplyItems(param, decoder)) return error;
+    if (!decoder.tConfig.u8Threaded) return 0;
+    void* members[FrameRing::kMaxMembers];
+    std::copy(std::begin(decoder.aptSub), std::end(decoder.aptSub), members);
+    const auto decode = [](void* member) { H264DecDecodePicture(*static_cast<H264DecSubDecoder*>(member)); };
+    return decoder.tRing.Open(decode, members, decoder.tConfig.l32Threads + 1)
+               ? 0
+               : kErrors["ERR_VID_H264DEC_CREAT_THREAD"];
+}
+
+u32 H264DecoderClose(void* handle) {
+    auto* decoder = static_cast<H264DecMTDecoder*>(handle);
+    if (!decoder) return kErrors["ERR_VID_H264DEC_CLOSE_INPUT_PARAM"];
+    decoder->tRing.Close();
+    H264DecFreeDPB(decoder->tDpb, decoder->ptManager);
+    const H264DecConfig config = decoder->tConfig;
+    Memory(Memory::kRelease, decoder->ptManager).Instance(config, decoder);
+    return 0;
+}
+
+u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manager) {
+    if (!handle) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PPVHANDLE"];
+    if (!param) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PTDECPARAM"];
+    if (!manager) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PVMENHANDLE"];
+    DecPostProcInit();
+    H264DecGlobalInit();
+    // The host learns how many threads it gets.
+    if (auto* threads = FindItem<VidDecThreadItem>(*param, VID_ITEM_DEC_THREADS); threads && threads->l32On == 1)
+        threads->l32Count = std::min(threads->l32Count, FrameRing::kMaxMembers - 1);
+
+    const H264DecConfig config = MakeConfig(*param);
+    H264DecMTDecoder* decoder = nullptr;
+    Memory memory(Memory::kTake, manager);
+    memory.Instance(config, decoder);
+    if (!decoder) return kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_MTDECODER"];
+    decoder->ptManager = manager;
+    decoder->tConfig = config;
+    const u32 error = memory.Failed() ? kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_PTDECODER"] : Start(*param, *decoder);
+    if (error) {
+        H264DecoderClose(decoder);
+        return error;
+    }
+    *handle = decoder;
+    return 0;
+}
+
+u32 H264DecoderSetParam(void* handle, const VidDecParam* param) {
+    if (!handle || !param) return kErrors["ERR_VID_H264DEC_SET_PARAM_HANDLE"];
+    return ApplyItems(*param, *static_cast<H264DecMTDecoder*>(handle));
+}
+
+u32 H264DecoderGetVersion(char* buffer, s32 length, s32* textLength) {
+    constexpr u32 kError = kErrors["ERR_VID_H264DEC_GET_VERSION"];
+    return WriteVersionText("Version: video.h264dec_v706r1.091", buffer, length, textLength, {kError, kError, kError});
+}
+
+u32 H264DecoderGetStatus(void* handle, VidDecParam* param) {
+    if (!handle || !param) return kErrors["ERR_VID_H264DEC_GET_STATUS_INPUT_PARAM"];
+    const auto& decoder = *static_cast<const H264DecMTDecoder*>(handle);
+    param->tCodec.u32CodecId = decoder.u32CodecId;
+    param->tCodec.l32UserWord = decoder.l32UserWord;
+    param->tCodec.l32MaxWidth = decoder.tConfig.l32MaxWidth;
+    param->tCodec.l32MaxHeight = decoder.tConfig.l32MaxHeight;
+    return 0;
+}
+
+u32 H264DecoderDebug(void*, const char*) {
+    return 0;
+}
+
+u32 H264DecoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
+    return kErrors.Analyze(code, length, buffer);
+}
+
+// What hosts of the 32-bit library reckon with; an instance there needs no more.
+s64 DocumentedMemSize(const VidDecParam& param) {
+    const H264DecConfig config = MakeConfig(param);
+    const s64 width = PaddedSide(config.l32MaxWidth), height = PaddedSide(config.l32MaxHeight);
+    const s64 buffer = config.l32BufferBytes + 16;
+    const s64 subDecoder = width / 16 * 96 + 2 * width + 95756 + buffer;
+    const s64 deinterlace = config.l32DeinterlaceWidth ? width * height / 2 + 10 * s64{config.l32MaxWidth} + 32 : 0;
+    return buffer + subDecoder * (s64{ThreadCount(param)} + 1) + deinterlace + 800624;
+}
+
+u32 H264DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
+    if (!param || !bytes) return kErrors["ERR_VID_H264DEC_GETMEMSIZE_INPUT_POINT"];
+    Memory memory(Memory::kCount, nullptr);
+    H264DecMTDecoder* none = nullptr;
+    memory.Instance(MakeConfig(*param), none);
+    const s64 size = std::max(DocumentedMemSize(*param), memory.Bytes());
+    *bytes = static_cast<s32>(std::min<s64>(size, std::numeric_limits<s32>::max()));
+    return 0;
+}
+
+constexpr VidDecoderOps kOperations = {H264DecoderOpen,     H264DecoderProcess,          H264DecoderClose,
+                                       H264DecoderSetParam, H264DecoderGetVersion,       H264DecoderGetStatus,
+                                       H264DecoderDebug,    H264DecoderAnalyzeErrorCode, H264DecoderGetMemSize};
+
+}  // namespace
+}  // namespace orv::h264dec
+
+namespace orv {
+constexpr VidDecoderDesc H264_DEC = {VID_CODEC_H264, &h264dec::kOperations, "H264_DEC"};
+}  // namespace orv

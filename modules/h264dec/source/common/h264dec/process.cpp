@@ -1,0 +1,136 @@
+#include <algorithm>
+#include <cstring>
+
+#include "common/params/param_items.h"
+#include "h264dec/include/decoder.h"
+#include "h264dec/include/errors.h"
+
+namespace orv::h264dec {
+namespace {
+
+u32 Flags(const VidDecInput& input) {
+    return input.u32Flags < 4096 ? input.u32Flags : 0;
+}
+
+// The digest in the stream covers everything before the message that carries it. Our encoders write no zeros into its
+// first half.
+void ComputeDigest(H264DecMTDecoder& decoder, const VidDecInput& input) {
+    constexpr s32 kMessageBytes = 48;
+    if (input.l32Length <= kMessageBytes + 4) return;
+    decoder.tDigest = Md5::Of(input.pu8Stream, static_cast<size_t>(input.l32Length - kMessageBytes));
+    std::replace(decoder.tDigest.begin(), decoder.tDigest.begin() + 8, u8{0}, u8{0xFF});
+}
+
+void ForgetParamSets(H264DecMTDecoder& decoder) {
+    for (H264DecSPS& sps : decoder.tSets.atSps)
+        sps.u8Valid = 0;
+    for (H264DecPPS& pps : decoder.tSets.atPps)
+        pps.u8Valid = 0;
+    decoder.l32DpbRefs = kNoBuffer;
+}
+
+u32 CheckInput(const H264DecMTDecoder& decoder, const VidDecInput& input) {
+    if (!input.pu8Stream) return kErrors["ERR_VID_H264DEC_PROCESS_PTDECINPUT_BS"];
+    if (input.l32Length == 0) return kErrors["ERR_VID_H264DEC_PROCESS_BS_LEN_ZERO"];
+    if (static_cast<u32>(input.l32Length) > static_cast<u32>(decoder.tConfig.l32BufferBytes))
+        return kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"];
+    return 0;
+}
+
+// Decodes all pictures of the input. An error does not keep the pictures behind it from being decoded.
+u32 DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
+    const s32 bytes = VidUnpackInput(input.pu8Stream, input.l32Length, decoder.pu8Records);
+    if (bytes == 0) return kErrors["ERR_VID_H264DEC_NALU_START_CODE"];
+    u32 result = 0;
+    for (s32 offset = 0; offset < bytes;) {
+        const u8* records = decoder.pu8Records + offset;
+        H264DecAccessUnit unit;
+        if (const u32 error = H264DecDetectAccessUnit(decoder, records, bytes - offset, unit)) return error;
+        if (unit.u8HasSlice) {
+            // Streams of frames alone: an input holds one picture.
+            if (unit.tSps.u8FrameMbsOnlyFlag) unit.l32Bytes = bytes - offset;
+            if (const u32 status = H264DecHandOver(decoder, unit, records, input)) result = status;
+        } else {
+            H264DecCloseFirstField(decoder.tDpb);
+        }
+        offset += unit.l32Bytes;
+    }
+    return result;
+}
+
+// Writes the picture, when there is one and the host wants it, and gives its store back.
+u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore* store, VidDecOutput& output) {
+    if (!store) return VID_NO_PICTURE;
+    H264DecReleaseOutput(*store);
+    if (Flags(input) & VID_DECFLAG_NO_OUTPUT) return VID_NO_PICTURE;
+    // Asking for it once chooses the best kernel for the rest of the stream.
+    if (input.u32Flags & VID_DECFLAG_DEINTERLACE)
+        decoder.pfnDeinterlace = DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE];
+    H264DecVopOutput(decoder, *store, decoder.u8Deinterlace || Flags(input) & VID_DECFLAG_DEINTERLACE, output);
+    output.l32ImageType = VID_IMAGE_FRAME;
+    output.l32PictureType = store->u8PictureType;
+    output.u32UserValue = store->u32UserValue;
+    if (input.u8MbInfo && output.ptMbInfo) {
+        const s32 mbs = store->tGeometry.l32Width / 16 * (store->tGeometry.l32Height / 16);
+        std::memcpy(output.ptMbInfo, store->ptMbInfo, static_cast<size_t>(mbs) * sizeof *store->ptMbInfo);
+    }
+    return store->u8Fields == kFrame ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"];
+}
+
+u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
+    if (const u32 error = CheckInput(decoder, input)) return error;
+    output.l32NoPicture = 0;
+    auto* validArea = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_VALID_AREA);
+    auto* digest = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_DIGEST);
+    if (validArea) {
+        validArea->l32Value = 0;
+        validArea->l32ValidArea = 100;
+    }
+    if (decoder.u8DigestCheck) {
+        if (!digest) return kErrors["ERR_VID_H264DEC_PROCESS_CHECK_OUTPUT_PTR_NULL"];
+        ComputeDigest(decoder, input);
+    }
+    decoder.u8DigestMismatch = decoder.u8HintSeen = 0;
+    if (Flags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetParamSets(decoder);
+
+    const u32 error = DecodeInput(decoder, input);
+    if (decoder.u8DigestCheck) digest->l32Value = !decoder.u8DigestMismatch;
+    if (error) {
+        output.l32NoPicture = 1;
+        return error;
+    }
+    s32 waiting;
+    H264DecFrameStore* store = H264DecChooseOutput(decoder.tDpb, decoder.l32OutputDelay, waiting);
+    if (store && validArea && decoder.u8ValidMap) {
+        const s64 pixels = s64{store->tGeometry.l32Width} * store->tGeometry.l32Height;
+        validArea->l32ValidArea = static_cast<s32>(store->s64ValidPixels * 100 / pixels);
+    }
+    output.l32NoPicture = store == nullptr;
+    return Deliver(decoder, input, store, output);
+}
+
+// Hands out what is still held back, one picture a call.
+u32 Flush(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
+    H264DecDrain(decoder);
+    H264DecCloseFirstField(decoder.tDpb);
+    s32 waiting;
+    H264DecFrameStore* store = H264DecChooseOutput(decoder.tDpb, 0, waiting);
+    output.u8LastPicture = waiting <= 1;
+    output.l32NoPicture = store == nullptr;
+    // The stream has ended: what follows starts anew.
+    if (store) H264DecDropReference(decoder.tDpb.tRefs, *store);
+    const u32 result = Deliver(decoder, input, store, output);
+    return result == kErrors["ERR_VID_H264DEC_LOST_FIELD"] ? 0 : result;
+}
+
+}  // namespace
+
+u32 H264DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
+    if (!handle) return kErrors["ERR_VID_H264DEC_PROCESS_PTDEC"];
+    if (!input) return kErrors["ERR_VID_H264DEC_PROCESS_PTDECINPUT"];
+    if (!output) return kErrors["ERR_VID_H264DEC_PROCESS_PTDECOUTPUT"];
+    auto& decoder = *static_cast<H264DecMTDecoder*>(handle);
+    return input->u8Flush ? Flush(decoder, *input, *output) : Decode(decoder, *input, *output);
+}
+
+}  // namespace orv::h264dec

@@ -1,0 +1,112 @@
+#include "h264dec/include/sub_decoder.h"
+
+#include <bit>
+#include <cstring>
+
+#include "h264dec/include/errors.h"
+
+namespace orv::h264dec {
+namespace {
+
+// Rows count lines of fields: a frame line belongs to one of two fields.
+void WaitForEntries(const H264DecRefPicList& list, s32 line) {
+    for (s32 i = 0; i < list.l32RefCount; ++i) {
+        const H264DecRefPicEntry& entry = list.atEntry[i];
+        if (!entry.ptFrameStore) continue;
+        const RowProgress* rows = entry.ptFrameStore->atRows;
+        const s32 lines = entry.u8RefStruct == kFrame ? line / 2 + 1 : line + 1;
+        if (entry.u8RefStruct & kTopField) rows[0].WaitFor(lines);
+        if (entry.u8RefStruct & kBottomField) rows[1].WaitFor(lines);
+    }
+}
+
+void WaitRefLine(void*, const H264DecSliceContext& context, s32 line) {
+    WaitForEntries(context.tRefList0, line);
+    WaitForEntries(context.tRefList1, line);
+}
+
+void PublishLines(const H264DecSubDecoder& sub, s32 fieldLines) {
+    RowProgress* rows = sub.ptStore->atRows;
+    if (sub.tContext.tPic.u8PicStructure & kTopField) rows[0].Publish(fieldLines);
+    if (sub.tContext.tPic.u8PicStructure & kBottomField) rows[1].Publish(fieldLines);
+}
+
+void PublishRow(void* user, const H264DecSliceContext& context, s32 mbRow) {
+    // The last lines of the row still change with the row below.
+    if (context.tPic.u8NalRefIdc != 0)
+        PublishLines(*static_cast<H264DecSubDecoder*>(user), mbRow * (context.tPic.u8PicStructure == kFrame ? 8 : 16));
+}
+
+// Clears the part of the map that belongs to the picture, borders included.
+void ClearValidMap(const H264DecPictureState& picture) {
+    const ptrdiff_t stride = picture.l32YStride / 8;
+    const size_t bytes = static_cast<size_t>(picture.u16PicWidthInMbs * 2 + 2 * kBorderColumns / 8);
+    const s32 rows = kBorderRows / 2;
+    for (s32 y = -rows; y < picture.u16PicHeightInMbs * 16 + rows; ++y)
+        std::memset(picture.pu8ValidMap + y * stride - kBorderColumns / 8, 0, bytes);
+}
+
+s64 CountValidPixels(const H264DecPictureState& picture) {
+    if (!picture.pu8ValidMap) return s64{256} * picture.u16PicWidthInMbs * picture.u16PicHeightInMbs;
+    const ptrdiff_t stride = picture.l32YStride / 8;
+    s64 count = 0;
+    for (s32 y = 0; y < picture.u16PicHeightInMbs * 16; ++y) {
+        for (s32 x = 0; x < picture.u16PicWidthInMbs; ++x) {
+            u16 bits;
+            std::memcpy(&bits, picture.pu8ValidMap + y * stride + 2 * x, sizeof bits);
+            count += std::popcount(bits);
+        }
+    }
+    return count;
+}
+
+u32 PrepareReferences(H264DecSubDecoder& sub) {
+    H264DecSliceContext& context = sub.tContext;
+    const u8 type = sub.tSlice.tParams.u8SliceType;
+    if (const u32 error = H264DecInitRefPicLists(sub.tRefs, sub.tSps, sub.tSlice, context.tPic.l32CurPoc,
+                                                 context.tRefList0, context.tRefList1))
+        return error;
+    if (type == kSliceP && context.tRefList0.l32RefCount == 0) return kErrors["ERR_VID_H264DEC_SPS_REFNUML0"];
+    if (type != kSliceB) return 0;
+    if (context.tRefList0.l32RefCount == 0 || context.tRefList1.l32RefCount == 0)
+        return kErrors["ERR_VID_H264DEC_SPS_REFNUML1"];
+    if (!sub.tSlice.tParams.u8DirectSpatialMvPredFlag) H264DecInitDistScaleFactors(context);
+    if (sub.tPps.u8WeightedBipredIdc != 0) H264DecInitWeightTables(sub.tPps.u8WeightedBipredIdc, context);
+    return 0;
+}
+
+u32 H264DecDecodeSlice(H264DecSubDecoder& sub, const VidNalRecord& unit) {
+    H264DecSliceContext& context = sub.tContext;
+    H264DecBitReader reader = H264DecReadUnit(unit);
+    if (const u32 error = H264DecDecodeSliceHeader(reader, sub.tSps, sub.tPps, sub.tSlice, context.tWeights))
+        return error;
+    if (sub.tSlice.u8PicStructure != context.tPic.u8PicStructure)
+        return kErrors["ERR_VID_H264DEC_CURR_SLICE_FRAME_INCONTINUITY"];
+    // Other pictures may already predict from what was decoded, so no slice goes back: such a one is redundant.
+    if (sub.tSlice.tParams.l32FirstMbInSlice < context.l32CurMbAddr) return sub.u32Status;
+    if (sub.tSlice.tParams.l32FirstMbInSlice >= context.tPic.l32MbCount) return kErrors["ERR_VID_H264DEC_MB_NUMBER"];
+    if (const u32 error = PrepareReferences(sub)) return error;
+    context.tSlice = sub.tSlice.tParams;
+    return H264DecDecodeSliceData(context, reader);
+}
+
+}  // namespace
+
+void H264DecDecodePicture(H264DecSubDecoder& sub) {
+    H264DecSliceContext& context = sub.tContext;
+    sub.tSync = {WaitRefLine, PublishRow, &sub};
+    sub.u32Status = 0;
+    H264DecInitLevelScale(sub.tSps, sub.tPps, context.tScale);
+    H264DecStartPicture(context);
+    if (context.tPic.pu8ValidMap) ClearValidMap(context.tPic);
+
+    // A good slice makes up for a bad one before it: the picture then has a hole, which the valid map tells.
+    VidNalWalk walk(sub.pu8Records, sub.l32RecordBytes);
+    for (VidNalRecord unit; context.l32CurMbAddr < context.tPic.l32MbCount && walk.Next(unit);)
+        if (H264DecIsSlice(unit)) sub.u32Status = H264DecDecodeSlice(sub, unit);
+
+    sub.s64ValidPixels = CountValidPixels(context.tPic);
+    PublishLines(sub, std::numeric_limits<s32>::max());
+}
+
+}  // namespace orv::h264dec

@@ -1,0 +1,201 @@
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <memory>
+
+#include "h264dec/include/dpb.h"
+#include "videounit/include/video_manager.h"
+
+namespace orv::h264dec {
+namespace {
+
+// Lists the parts of a store's block; with a null store it only counts.
+class StoreLayout {
+ public:
+    StoreLayout(const H264DecGeometry& geometry, bool validMap, H264DecFrameStore* store = nullptr) {
+        const s64 width = geometry.l32Width, height = geometry.l32Height, mbs = width * height / 256;
+        const s64 luma = geometry.l32YStride * (height + 2 * kBorderRows);
+        const s64 chroma = geometry.l32UVStride * (height / 2 + kBorderRows);
+        const s64 lumaOrigin = s64{kBorderRows} * geometry.l32YStride + kBorderColumns;
+        const s64 chromaOrigin = s64{kBorderRows / 2} * geometry.l32UVStride + kBorderColumns / 2;
+        H264DecFrameStore unused;
+        H264DecFrameStore& out = store ? *store : unused;
+        base_ = store ? store->pu8Block : nullptr;
+        Part(out.pu8Y, luma, lumaOrigin);
+        Part(out.pu8U, chroma, chromaOrigin);
+        Part(out.pu8V, chroma, chromaOrigin);
+        Part(out.ptMotion, mbs * static_cast<s64>(sizeof(H264DecMbMotion)), 0);
+        Part(out.ptMbInfo, mbs * static_cast<s64>(sizeof(H264DecMbInfoOut)), 0);
+        out.pu8ValidMap = nullptr;
+        if (validMap) Part(out.pu8ValidMap, luma / 8, lumaOrigin / 8);
+    }
+
+    s64 Bytes() const { return bytes_; }
+
+ private:
+    template <class T>
+    void Part(T*& part, s64 size, s64 origin) {
+        if (base_) part = reinterpret_cast<T*>(base_ + bytes_ + origin);
+        bytes_ += AlignUp<s64>(size, 16);
+    }
+
+    u8* base_;
+    s64 bytes_ = 0;
+};
+
+bool IsReference(const H264DecDPB& dpb, const H264DecFrameStore& store) {
+    return std::any_of(dpb.tRefs.atFrame, dpb.tRefs.atFrame + dpb.tRefs.l32Count,
+                       [&store](const H264DecRefFrame& frame) { return frame.ptStore == &store; });
+}
+
+// No picture in flight needs the store, so another one could be decoded into it.
+bool IsIdle(const H264DecFrameStore& store) {
+    return store.pu8Block && !store.u8Outdated && store.l32InFlight == 0;
+}
+
+template <class Wanted>
+H264DecFrameStore* OldestStore(H264DecDPB& dpb, Wanted wanted) {
+    H264DecFrameStore* oldest = nullptr;
+    for (H264DecFrameStore& store : dpb.atStore)
+        if (wanted(store) && (!oldest || store.s64OutputKey < oldest->s64OutputKey)) oldest = &store;
+    return oldest;
+}
+
+void FreeStore(H264DecFrameStore& store, VideoManager* manager) {
+    if (store.pu8Block) VideoManagerHeapFree(manager, store.pu8Block);
+    std::construct_at(&store);
+}
+
+// Makes an empty store, in the memory that it has when that is large enough.
+bool MakeStore(H264DecFrameStore& store, VideoManager* manager, const H264DecGeometry& geometry, bool validMap) {
+    const s64 bytes = StoreLayout(geometry, validMap).Bytes();
+    if (store.s64Bytes < bytes) FreeStore(store, manager);
+    u8* block = store.pu8Block;
+    const s64 capacity = block ? store.s64Bytes : bytes;
+    if (!block) block = static_cast<u8*>(VideoManagerHeapMalloc(manager, bytes, 16));
+    std::construct_at(&store);
+    if (!block) return false;
+    std::memset(block, 0, static_cast<size_t>(bytes));
+    store.pu8Block = block;
+    store.s64Bytes = capacity;
+    store.tGeometry = geometry;
+    StoreLayout(geometry, validMap, &store);
+    return true;
+}
+
+// Repeats the first and the last line of a plane, or of each of its fields, into `border` lines above and below.
+void PadPlane(u8* firstLine, s32 stride, s32 bytes, s32 lines, s32 border, bool fields) {
+    const ptrdiff_t step = fields ? 2 * stride : stride;
+    for (s32 field = 0; field <= fields; ++field) {
+        u8* const first = firstLine + field * stride;
+        u8* const last = first + (lines / (1 + fields) - 1) * step;
+        for (s32 i = 1; i <= border; ++i) {
+            std::memcpy(first - i * step, first, static_cast<size_t>(bytes));
+            std::memcpy(last + i * step, last, static_cast<size_t>(bytes));
+        }
+    }
+}
+
+}  // namespace
+
+bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 count, bool validMap) {
+    const H264DecGeometry geometry = {width, height, width + 2 * kBorderColumns, width / 2 + kBorderColumns};
+    dpb.tRefs.l32Count = 0;
+    dpb.ptSecondField = nullptr;
+    for (H264DecFrameStore& store : dpb.atStore) {
+        if (store.u8Waiting) {
+            store.u8Outdated = 1;
+        } else if (count > 0) {
+            if (!MakeStore(store, manager, geometry, validMap)) {
+                H264DecFreeDPB(dpb, manager);
+                return false;
+            }
+            --count;
+        } else {
+            FreeStore(store, manager);
+        }
+    }
+    return true;
+}
+
+void H264DecFreeDPB(H264DecDPB& dpb, VideoManager* manager) {
+    for (H264DecFrameStore& store : dpb.atStore)
+        FreeStore(store, manager);
+    dpb.tRefs.l32Count = 0;
+    dpb.ptSecondField = nullptr;
+}
+
+H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure) {
+    const auto [width, height, yStride, uvStride] = store.tGeometry;
+    const s32 bottom = structure == kBottomField, field = structure != kFrame;
+    return {store.pu8Y + bottom * yStride,
+            store.pu8U + bottom * uvStride,
+            store.pu8V + bottom * uvStride,
+            store.pu8ValidMap ? store.pu8ValidMap + bottom * yStride / 8 : nullptr,
+            store.ptMotion + bottom * width / 16,
+            yStride << field,
+            uvStride << field,
+            width / 16 << field};
+}
+
+void H264DecRepadFrameStores(H264DecDPB& dpb, bool fields) {
+    for (s32 i = 0; i < dpb.tRefs.l32Count; ++i) {
+        H264DecFrameStore* store = dpb.tRefs.atFrame[i].ptStore;
+        if (!store || store->u8FieldBorders == fields) continue;
+        const auto [width, height, yStride, uvStride] = store->tGeometry;
+        store->u8FieldBorders = fields;
+        PadPlane(store->pu8Y - kBorderColumns, yStride, yStride, height, kBorderRows / 2, fields);
+        PadPlane(store->pu8U - kBorderColumns / 2, uvStride, uvStride, height / 2, kBorderRows / 4, fields);
+        PadPlane(store->pu8V - kBorderColumns / 2, uvStride, uvStride, height / 2, kBorderRows / 4, fields);
+        if (store->pu8ValidMap)
+            PadPlane(store->pu8ValidMap - kBorderColumns / 8, yStride / 8, yStride / 8, height, kBorderRows / 2,
+                     fields);
+    }
+}
+
+H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb) {
+    return OldestStore(dpb, [&dpb](const H264DecFrameStore& store) {
+        return IsIdle(store) && !store.u8Waiting && !IsReference(dpb, store);
+    });
+}
+
+H264DecFrameStore* H264DecReclaimStore(H264DecDPB& dpb) {
+    H264DecFrameStore* store = OldestStore(
+        dpb, [&dpb](const H264DecFrameStore& candidate) { return IsIdle(candidate) && !IsReference(dpb, candidate); });
+    if (!store) store = OldestStore(dpb, IsIdle);
+    if (store) H264DecDropReference(dpb.tRefs, *store);
+    return store;
+}
+
+void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store) {
+    H264DecRefFrame* const end =
+        std::remove_if(refs.atFrame, refs.atFrame + refs.l32Count,
+                       [&store](const H264DecRefFrame& frame) { return frame.ptStore == &store; });
+    refs.l32Count = static_cast<s32>(end - refs.atFrame);
+}
+
+void H264DecCloseFirstField(H264DecDPB& dpb) {
+    if (!dpb.ptSecondField) return;
+    for (s32 field = 0; field < 2; ++field)
+        if (!(dpb.ptSecondField->u8Fields & 1 << field)) dpb.ptSecondField->atRows[field].Finish();
+    dpb.ptSecondField = nullptr;
+}
+
+H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting) {
+    const auto complete = [&dpb](const H264DecFrameStore& store) {
+        return store.u8Waiting && store.l32Decoding == 0 && &store != dpb.ptSecondField;
+    };
+    waiting = static_cast<s32>(std::count_if(std::begin(dpb.atStore), std::end(dpb.atStore), complete));
+    if (waiting <= delay) return nullptr;
+    H264DecFrameStore* next = OldestStore(dpb, complete);
+    dpb.u8KeyPictureSeen |= next->u8KeyPicture;
+    if (dpb.u8KeyPictureSeen) return next;
+    H264DecReleaseOutput(*next);
+    return nullptr;
+}
+
+void H264DecReleaseOutput(H264DecFrameStore& store) {
+    store.u8Waiting = 0;
+}
+
+}  // namespace orv::h264dec
