@@ -1,4 +1,5 @@
 // Planar 4:2:0 pictures: what is copied, where scaled samples come from, and where margins and fields lie.
+#include "imagelib/include/img_scale_plane.h"
 #include "resizer_fixture.h"
 
 namespace orv::test {
@@ -99,6 +100,18 @@ TEST(ResizerPlanar, HalvingWeighsNeighboursAlike) {
                                 source.At(c, 2 * x, 2 * y + 1) + source.At(c, 2 * x + 1, 2 * y + 1);
                 ASSERT_EQ((sum + 2) / 4, result.At(c, x, y));
             }
+}
+
+// Other modules scale planes with weights cut to eighths on every processor.
+TEST(ResizerPlanar, ScalesPlanesForOtherModules) {
+    std::vector<u8> source(720 * 288), result(360 * 288), scratch(kScratchBytes);
+    for (size_t i = 0; i < source.size(); ++i)
+        source[i] = static_cast<u8>(i / 720 % 2 * 80 + i % 2 * 16);
+    ImgScalePlaneBilinear(scratch.data(), {source.data(), 720, 720, 288}, {result.data(), 360, 360, 288});
+    // Rows mix 4:4, then 5:3 from the second row to the last.
+    for (const auto& [row, value] : std::initializer_list<std::pair<s32, s32>>{{0, 48}, {1, 58}, {2, 38}, {287, 38}})
+        for (s32 x = 0; x < 360; ++x)
+            ASSERT_EQ(value, result[static_cast<size_t>(row * 360 + x)]) << row;
 }
 
 TEST(ResizerPlanar, ScaledFieldsComeFromTheirOwnRows) {

@@ -1,4 +1,4 @@
-// Pictures with luma and chroma in one plane, as source or destination.
+// Pictures with interleaved samples, as source or destination: packed pixels, or pairs of chroma samples.
 #include <algorithm>
 #include <new>
 
@@ -18,6 +18,17 @@ void JoinPacked(const Tools& tools, s32 yuvType, const u8* luma, const u8* chrom
     tools.rows->JoinPairs(lumaFirst ? luma : chroma, lumaFirst ? chroma : luma, pixels, packed);
 }
 
+// The pairs of NV12 have U first, those of NV21 V.
+void SplitChroma(const Tools& tools, s32 yuvType, const u8* pairs, s32 count, u8* u, u8* v) {
+    const bool vFirst = yuvType == VID_YUV_NV21;
+    tools.rows->SplitPairs(pairs, count, vFirst ? v : u, vFirst ? u : v);
+}
+
+void JoinChroma(const Tools& tools, s32 yuvType, const u8* u, const u8* v, s32 count, u8* pairs) {
+    const bool vFirst = yuvType == VID_YUV_NV21;
+    tools.rows->JoinPairs(vFirst ? v : u, vFirst ? u : v, count, pairs);
+}
+
 s32 LumaWidth(const Picture& picture) {
     return IsPacked(picture.yuvType) ? 2 * picture.planes[0].width : picture.planes[0].width;
 }
@@ -31,7 +42,7 @@ struct AcrossRule {
 
 constexpr s32 kStripGroups = kStripColumns / 2;  // a group is two pixels with their U and V
 
-// Scales the rows of a strip, luma and chroma, from a packed or a planar 4:2:0 source.
+// Scales the rows of a strip, luma and chroma, from a source of any layout.
 class Strip {
  public:
     // In the scratch block.
@@ -54,19 +65,8 @@ class Strip {
 
     void ScaleChroma(const RowMix& mix, u8* u, u8* v) {
         const auto fetch = [this](s32 row, u16(&sums)[2][kStripColumns]) {
-            const u8 *sourceU = sourceU_, *sourceV = sourceV_;
-            if (IsPacked(source_.yuvType)) {
-                const s32 first = v_.left[0], last = std::min(u_.left[u_.count - 1] + 1, source_.planes[0].width - 1);
-                SplitSource(row, first, last);
-                tools_.rows->SplitPairs(sourceChroma_ + 2 * first, last + 1 - first, sourceU_ + first,
-                                        sourceV_ + first);
-            } else if (source_.planes[1].width > 1) {
-                sourceU = source_.planes[1].Row(row);
-                sourceV = source_.planes[2].Row(row);
-            } else {
-                sourceU_[0] = *source_.planes[1].Row(row);
-                sourceV_[0] = *source_.planes[2].Row(row);
-            }
+            const u8 *sourceU, *sourceV;
+            FindChroma(row, sourceU, sourceV);
             tools_.rows->ScaleRow(u_, sourceU, sums[0]);
             tools_.rows->ScaleRow(v_, sourceV, sums[1]);
         };
@@ -103,6 +103,23 @@ class Strip {
         v.Finish();
     }
 
+    // The chroma samples of a row, at least those that the strip needs.
+    void FindChroma(s32 row, const u8*& u, const u8*& v) {
+        if (source_.planeCount == 3) {
+            u = PairedRow(source_.planes[1], row, sourceU_);
+            v = PairedRow(source_.planes[2], row, sourceV_);
+            return;
+        }
+        const bool packed = source_.planeCount == 1;
+        const Plane& plane = source_.planes[packed ? 0 : 1];
+        const s32 first = v_.left[0], last = std::min(u_.left[u_.count - 1] + 1, plane.width - 1);
+        if (packed) SplitSource(row, first, last);
+        const u8* pairs = packed ? sourceChroma_ : plane.Row(row);
+        tools_.rows->SplitPairs(pairs + 2 * first, last + 1 - first, sourceU_ + first, sourceV_ + first);
+        u = sourceU_;
+        v = sourceV_;
+    }
+
     // Takes the groups from the first to the last out of a packed row; they keep their places.
     void SplitSource(s32 row, s32 first, s32 last) {
         SplitPacked(tools_, source_.yuvType, source_.planes[0].Row(row) + 4 * first, 2 * (last + 1 - first),
@@ -126,13 +143,43 @@ void ForEachStrip(const Tools& tools, const Picture& source, const AcrossRule& r
         body(Strip::Make(tools, source, rule, first, std::min(kStripGroups, groups - first)), first);
 }
 
-// A packed source row with the number of the last destination row is not mixed with the next one.
-RowMix PackedRowMix(u32 position, const Picture& source, s32 destinationRows, const Precision& precision) {
-    const RowMix mix = MixAt(position, source.planes[0].height, precision);
+// The source row that has the number of the last destination row is taken alone.
+RowMix KeepLastRow(const RowMix& mix, s32 destinationRows) {
     return {mix.upper, mix.upper == destinationRows - 1 ? 0 : mix.weight};
 }
 
 }  // namespace
+
+void ConvertPairs(const Tools& tools, const Picture& source, const Picture& destination) {
+    Picture luma = destination;
+    luma.planeCount = 1;
+    CopyPlanes(tools, source, luma);
+    const Plane &from = source.planes[1], &to = destination.planes[1];
+    for (s32 row = 0; row < to.height; ++row) {
+        if (source.planeCount == 3) {
+            JoinChroma(tools, destination.yuvType, from.Row(row), source.planes[2].Row(row), to.width, to.Row(row));
+        } else if (destination.planeCount == 3) {
+            SplitChroma(tools, source.yuvType, from.Row(row), to.width, to.Row(row), destination.planes[2].Row(row));
+        } else {
+            u8 *u = tools.scratch, *v = tools.scratch + kMaxWidth / 2;
+            SplitChroma(tools, source.yuvType, from.Row(row), to.width, u, v);
+            JoinChroma(tools, destination.yuvType, u, v, to.width, to.Row(row));
+        }
+    }
+}
+
+void ScaleNv12(const Tools& tools, const Picture& source, const Picture& destination) {
+    Picture luma = destination;
+    luma.planeCount = 1;
+    ScalePlanes(tools, source, luma);
+    const Plane &from = source.planes[1], &to = destination.planes[1];
+    const Precision precision = {8, tools.roundsWeights, true};
+    const Axis across = AlignCorners(from.width, to.width), down = AlignCorners(from.height, to.height);
+    ForEachStrip(tools, source, {across, across, false, precision}, to.width, [&](Strip& strip, s32 firstGroup) {
+        for (s32 row = 0; row < to.height; ++row)
+            strip.WritePairs(MixAt(down[row], from.height, precision), to.Row(row) + 2 * firstGroup);
+    });
+}
 
 void ConvertPackedTo420(const Tools& tools, const Picture& source, const Picture& destination) {
     static_assert(kMaxWidth <= kScratchBytes);
@@ -161,7 +208,7 @@ void ScalePacked(const Tools& tools, const Picture& source, const Picture& desti
     const Axis down = SpreadOver(source.planes[0].height - 1, to.height);
     ForEachStrip(tools, source, {across, across, false, precision}, to.width, [&](Strip& strip, s32 firstGroup) {
         for (s32 row = 0; row < to.height; ++row) {
-            const RowMix mix = PackedRowMix(down[row], source, to.height, precision);
+            const RowMix mix = KeepLastRow(MixAt(down[row], source.planes[0].height, precision), to.height);
             strip.WritePacked(mix, mix, destination.yuvType, to.Row(row) + 4 * firstGroup);
         }
     });
@@ -175,9 +222,9 @@ void ScalePackedTo420(const Tools& tools, const Picture& source, const Picture& 
     const AcrossRule rule = {across, across, !tools.roundsWeights, precision};
     ForEachStrip(tools, source, rule, luma.width / 2, [&](Strip& strip, s32 firstGroup) {
         for (s32 row = 0; row < luma.height; ++row) {
-            const bool odd = row % 2, plain = tools.roundsWeights || !odd;
-            const RowMix mix = plain ? MixAt(down[row], source.planes[0].height, precision)
-                                     : PackedRowMix(down[row], source, luma.height, precision);
+            const bool odd = row % 2;
+            RowMix mix = MixAt(down[row], source.planes[0].height, precision);
+            if (odd && !tools.roundsWeights) mix = KeepLastRow(mix, luma.height);
             strip.ScaleLuma(mix, luma.Row(row) + 2 * firstGroup);
             if (odd || row / 2 >= u.height) continue;
             if (destination.planeCount == 2)

@@ -21,6 +21,13 @@ RowMix MixAt(u32 position, s32 rows, const Precision& precision) {
     return {upper, precision.Weight(position)};
 }
 
+const u8* PairedRow(const Plane& plane, s32 row, u8* memory) {
+    const u8* samples = plane.Row(row);
+    if (plane.width > 1) return samples;
+    memory[0] = memory[1] = *samples;
+    return memory;
+}
+
 ColumnWriter::ColumnWriter(ColumnTable& table, s32 sourceWidth, s32 one)
     : table_(table), sourceWidth_(sourceWidth), one_(one) {
     table.count = 0;

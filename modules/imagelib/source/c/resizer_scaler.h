@@ -15,7 +15,8 @@ struct Axis {
 // that every output sample weighs two of them alike.
 Axis AlignCorners(s32 source, s32 destination);
 
-// The last output sample lies `source` intervals from the first. A side of one sample has nothing to step over.
+// The output samples lie evenly over so many intervals of the source, one on either end. With none on one side every
+// output sample comes from the first.
 Axis SpreadOver(s32 intervals, s32 destination);
 
 // How exactly samples are weighed.
@@ -34,6 +35,9 @@ struct RowMix {
     s32 upper, weight;
 };
 RowMix MixAt(u32 position, s32 rows, const Precision& precision);
+
+// A row for ScaleRow, which reads two neighbours for each column: a single sample is doubled in the given memory.
+const u8* PairedRow(const Plane& plane, s32 row, u8* memory);
 
 // Fills a table column by column. Columns past the end of the source repeat its last sample.
 class ColumnWriter {

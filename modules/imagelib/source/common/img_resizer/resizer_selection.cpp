@@ -69,17 +69,21 @@ struct Request {
     bool Is(s32 wantedFrom, s32 wantedTo) const { return from == wantedFrom && to == wantedTo; }
 };
 
-// A kernel, or null, with the line buffers that it is counted with: what passes the scratch block is refused first.
+// Bytes of line buffers that a conversion is counted with for each column of the source and of the written picture.
+// Pictures whose lines would not fit the scratch block are refused.
+struct LineCost {
+    s32 source, written;
+};
+
+// A kernel, or null when there is none, and its costs where those of the pair of layouts don't tell.
 struct Choice {
+    Choice(const ImgResizerKernel* chosen, LineCost lineCost = {0, 0}) : kernel(chosen), cost(lineCost) {}
+
     const ImgResizerKernel* kernel;
-    s64 lineBytes = 0;
+    LineCost cost;
 };
 
 constexpr s32 F = VID_IMAGE_FRAME, D = VID_IMAGE_FIELD, I = VID_IMAGE_FRM_I;
-
-s64 LineBytes(const Request& r, s32 bytesPerSource, s32 bytesPerWritten) {
-    return s64{bytesPerSource} * r.source.width + s64{bytesPerWritten} * r.written.width;
-}
 
 const ImgResizerKernel* Copy420(const Request& r) {
     if (r.from == D) return r.to == D ? &kCopyFields : &kCopyFieldsToFrame;
@@ -94,18 +98,17 @@ const ImgResizerKernel* Scale420(const Request& r) {
 }
 
 Choice Choose420To420(const Request& r) {
-    const s64 copyBytes = LineBytes(r, 4, 2), scaleBytes = LineBytes(r, 16, 4);
+    constexpr LineCost kScaling = {16, 4};
     const s32 sw = r.source.width, sh = r.source.height, dw = r.active.width, dh = r.active.height;
-    if (r.nearest) return {!r.Is(F, F) ? nullptr : r.equalSize ? &kCopy : &kScaleNearest, copyBytes};
+    if (r.nearest) return !r.Is(F, F) ? nullptr : r.equalSize ? &kCopy : &kScaleNearest;
     if (r.Is(F, D) && sw == 352 && sh == 288 && dw == 720 && dh == 576 && !r.painted && r.roundsWeights)
-        return {&kScaleAndWeave, scaleBytes};
-    if (r.Is(D, F) && (sw == 352 || sw == 704 || sw == 720) && dw <= 352 && dh <= 288)
-        return {&kScaleFirstField, copyBytes};
-    if (r.Is(F, D) && (dw == 704 || dw == 720) && sw <= 352 && sh <= 288) return {&kScaleFrameToFields, scaleBytes};
-    return r.equalSize ? Choice{Copy420(r), copyBytes} : Choice{Scale420(r), scaleBytes};
+        return {&kScaleAndWeave, kScaling};
+    if (r.Is(D, F) && (sw == 352 || sw == 704 || sw == 720) && dw <= 352 && dh <= 288) return &kScaleFirstField;
+    if (r.equalSize) return Copy420(r);
+    return {Scale420(r), kScaling};
 }
 
-const ImgResizerKernel* Kernel420To422P(const Request& r) {
+Choice Choose420To422P(const Request& r) {
     if (r.Is(I, F)) return &kScaleTopField;
     if (r.equalSize && r.Is(D, I)) return &kCopyFieldsToFrame;
     if (r.Is(I, I)) return r.equalSize ? &kCopyInterlaced : &kScaleInterlaced;
@@ -113,25 +116,20 @@ const ImgResizerKernel* Kernel420To422P(const Request& r) {
     return r.equalSize && r.Is(F, I) ? &kCopy : nullptr;
 }
 
-Choice Choose420To422P(const Request& r) {
-    return {Kernel420To422P(r), LineBytes(r, 16, 4)};
-}
-
 Choice Choose420ToYuyv(const Request& r) {
-    return {r.equalSize && r.bare ? &k420ToPacked : nullptr, LineBytes(r, 6, 8)};
+    return r.equalSize && r.bare ? &k420ToPacked : nullptr;
 }
 
 Choice Choose420ToUyvy(const Request& r) {
     if (r.equalSize) {
-        if (r.Is(D, F)) return {&k420FieldsToPacked, LineBytes(r, 12, 16)};
-        if (r.Is(F, F) || r.Is(I, I)) return {&k420ToPacked, LineBytes(r, 6, 8)};
-        return {nullptr};
+        if (r.Is(D, F)) return {&k420FieldsToPacked, {12, 16}};
+        if (r.Is(F, F) || r.Is(I, I)) return {&k420ToPacked, {6, 8}};
+        return nullptr;
     }
-    return {r.Is(D, F)   ? &kScale420FieldsToPacked
-            : r.Is(F, F) ? &kScale420ToPacked
-            : r.Is(I, I) ? &kScale420InterlacedToPacked
-                         : nullptr,
-            LineBytes(r, 16, 6)};
+    constexpr LineCost kScaling = {16, 6};
+    if (r.Is(D, F)) return {&kScale420FieldsToPacked, kScaling};
+    if (r.Is(F, F)) return {&kScale420ToPacked, kScaling};
+    return {r.Is(I, I) ? &kScale420InterlacedToPacked : nullptr, kScaling};
 }
 
 // Standard-definition input has kernels of its own, most of which make small pictures from one field.
@@ -146,7 +144,7 @@ const ImgResizerKernel* KernelD1UyvyTo420(const Request& r) {
     return nullptr;
 }
 
-const ImgResizerKernel* KernelUyvyTo420(const Request& r) {
+Choice ChooseUyvyTo420(const Request& r) {
     if (r.Is(D, D) && !r.painted)
         return r.equalSize && r.source.width == 720 && r.source.height == 576 ? &kD1FieldsTo420Fields : nullptr;
     if (r.source.width == 720 && !r.painted)
@@ -157,93 +155,78 @@ const ImgResizerKernel* KernelUyvyTo420(const Request& r) {
     return r.to == I ? &kScalePackedTo420Interlaced : r.to == F ? &kScalePackedTopFieldTo420 : nullptr;
 }
 
-Choice ChooseUyvyTo420(const Request& r) {
-    return {KernelUyvyTo420(r), LineBytes(r, 8, 6)};
-}
-
-const ImgResizerKernel* KernelUyvyToUyvy(const Request& r) {
+Choice ChooseUyvyToUyvy(const Request& r) {
     if (r.from == D || r.to == D) return nullptr;
     if (r.equalSize) return &kCopy;
     return r.from == F ? &kScalePacked : r.to == I ? &kScalePackedInterlaced : &kScalePackedTopField;
 }
 
-Choice ChooseUyvyToUyvy(const Request& r) {
-    return {KernelUyvyToUyvy(r), LineBytes(r, 8, 6)};
-}
-
 Choice ChooseYuyvTo420(const Request& r) {
-    return {r.equalSize && r.bare ? &kPackedTo420 : nullptr, LineBytes(r, 8, 6)};
+    return r.equalSize && r.bare ? &kPackedTo420 : nullptr;
 }
 
 Choice ChooseYuyvToYuyv(const Request& r) {
-    return {r.Is(F, F) ? &kScaleYuyv : nullptr, LineBytes(r, 8, 6)};
+    return r.Is(F, F) ? &kScaleYuyv : nullptr;
 }
 
 Choice ChooseYuyvToNv12(const Request& r) {
-    return {r.Is(F, F) ? &kScaleYuyvToNv12 : nullptr};
+    return r.Is(F, F) ? &kScaleYuyvToNv12 : nullptr;
 }
 
-const ImgResizerKernel* Kernel422PTo420(const Request& r) {
+Choice Choose422PTo420(const Request& r) {
     if (r.Is(I, F)) return &kScaleTopField;
     return r.equalSize ? &kCopy : r.Is(F, F) ? &kScale : nullptr;
 }
 
-Choice Choose422PTo420(const Request& r) {
-    return {Kernel422PTo420(r), LineBytes(r, 16, 4)};
-}
-
-const ImgResizerKernel* Kernel422PTo422P(const Request& r) {
+Choice Choose422PTo422P(const Request& r) {
     if (r.Is(I, F)) return &kScaleTopField;
     return r.equalSize ? &kCopy : !r.Is(F, F) ? nullptr : r.nearest ? &kScaleNearest : &kScale422P;
 }
 
-Choice Choose422PTo422P(const Request& r) {
-    return {Kernel422PTo422P(r), LineBytes(r, 16, 4)};
-}
-
 // Semi-planar pictures from and to planar ones and each other.
 Choice ChoosePairs(const Request& r) {
-    return {r.equalSize && r.bare && r.Is(F, F) ? &kConvertPairs : nullptr};
+    return r.equalSize && r.bare && r.Is(F, F) ? &kConvertPairs : nullptr;
 }
 
 Choice ChoosePairsTo420(const Request& r) {
-    return r.equalSize && r.bare && r.Is(F, D) ? Choice{&kConvertPairsToFields} : ChoosePairs(r);
+    return r.equalSize && r.bare && r.Is(F, D) ? &kConvertPairsToFields : ChoosePairs(r);
 }
 
 Choice ChooseNv12ToNv12(const Request& r) {
-    return {r.Is(F, F) ? &kScaleNv12 : nullptr};
+    return r.Is(F, F) ? &kScaleNv12 : nullptr;
 }
 
 Choice ChooseYv12ToYv12(const Request& r) {
-    return {r.equalSize && r.Is(F, F) ? &kCopy : nullptr};
+    return r.equalSize && r.Is(F, F) ? &kCopy : nullptr;
 }
 
 struct LayoutPair {
     s32 from, to;  // VidYuvType
+    LineCost cost;
     Choice (*choose)(const Request& request);
     u32 error;
 };
 
 constexpr LayoutPair kLayoutPairs[] = {
-    {VID_YUV_420, VID_YUV_420, Choose420To420, kErrors["ERR_IMG_RESIZER_420TO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_422P, Choose420To422P, kErrors["ERR_IMG_RESIZER_420TO422P_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_YUYV, Choose420ToYuyv, kErrors["ERR_IMG_RESIZER_420TOYUYV_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_NV12, ChoosePairs, kErrors["ERR_IMG_RESIZER_420TONV12_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_NV21, ChoosePairs, kErrors["ERR_IMG_RESIZER_420TONV21_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_422, Choose420ToUyvy, kErrors["ERR_IMG_RESIZER_420TO422_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_422, VID_YUV_420, ChooseUyvyTo420, kErrors["ERR_IMG_RESIZER_422TO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_422, VID_YUV_422, ChooseUyvyToUyvy, kErrors["ERR_IMG_RESIZER_422TO422_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_YUYV, VID_YUV_420, ChooseYuyvTo420, kErrors["ERR_IMG_RESIZER_YUYVTO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_YUYV, VID_YUV_YUYV, ChooseYuyvToYuyv, kErrors["ERR_IMG_RESIZER_YUYVTOYUYV_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_YUYV, VID_YUV_NV12, ChooseYuyvToNv12, kErrors["ERR_IMG_RESIZER_YUYVTONV12_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_422P, VID_YUV_420, Choose422PTo420, kErrors["ERR_IMG_RESIZER_422PTO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_422P, VID_YUV_422P, Choose422PTo422P, kErrors["ERR_IMG_RESIZER_422PTO422P_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV12, VID_YUV_NV12, ChooseNv12ToNv12, kErrors["ERR_IMG_RESIZER_NV12TONV12_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV12, VID_YUV_420, ChoosePairsTo420, kErrors["ERR_IMG_RESIZER_NV12TO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV12, VID_YUV_NV21, ChoosePairs, kErrors["ERR_IMG_RESIZER_NV12TONV21_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV21, VID_YUV_420, ChoosePairsTo420, kErrors["ERR_IMG_RESIZER_NV21TO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV21, VID_YUV_NV12, ChoosePairs, kErrors["ERR_IMG_RESIZER_NV21TONV12_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_YV12, VID_YUV_YV12, ChooseYv12ToYv12, kErrors["ERR_IMG_RESIZER_END"]},
+    {VID_YUV_420, VID_YUV_420, {4, 2}, Choose420To420, kErrors["ERR_IMG_RESIZER_420TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_422P, {16, 4}, Choose420To422P, kErrors["ERR_IMG_RESIZER_420TO422P_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_YUYV, {6, 8}, Choose420ToYuyv, kErrors["ERR_IMG_RESIZER_420TOYUYV_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_NV12, {0, 0}, ChoosePairs, kErrors["ERR_IMG_RESIZER_420TONV12_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_NV21, {0, 0}, ChoosePairs, kErrors["ERR_IMG_RESIZER_420TONV21_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_420, VID_YUV_422, {0, 0}, Choose420ToUyvy, kErrors["ERR_IMG_RESIZER_420TO422_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422, VID_YUV_420, {8, 6}, ChooseUyvyTo420, kErrors["ERR_IMG_RESIZER_422TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422, VID_YUV_422, {8, 6}, ChooseUyvyToUyvy, kErrors["ERR_IMG_RESIZER_422TO422_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_YUYV, VID_YUV_420, {8, 6}, ChooseYuyvTo420, kErrors["ERR_IMG_RESIZER_YUYVTO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_YUYV, VID_YUV_YUYV, {8, 6}, ChooseYuyvToYuyv, kErrors["ERR_IMG_RESIZER_YUYVTOYUYV_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_YUYV, VID_YUV_NV12, {0, 0}, ChooseYuyvToNv12, kErrors["ERR_IMG_RESIZER_YUYVTONV12_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422P, VID_YUV_420, {16, 4}, Choose422PTo420, kErrors["ERR_IMG_RESIZER_422PTO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_422P, VID_YUV_422P, {16, 4}, Choose422PTo422P, kErrors["ERR_IMG_RESIZER_422PTO422P_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV12, VID_YUV_NV12, {0, 0}, ChooseNv12ToNv12, kErrors["ERR_IMG_RESIZER_NV12TONV12_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV12, VID_YUV_420, {0, 0}, ChoosePairsTo420, kErrors["ERR_IMG_RESIZER_NV12TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV12, VID_YUV_NV21, {0, 0}, ChoosePairs, kErrors["ERR_IMG_RESIZER_NV12TONV21_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV21, VID_YUV_420, {0, 0}, ChoosePairsTo420, kErrors["ERR_IMG_RESIZER_NV21TO420_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_NV21, VID_YUV_NV12, {0, 0}, ChoosePairs, kErrors["ERR_IMG_RESIZER_NV21TONV12_YUVTYPE_ILLEGAL"]},
+    {VID_YUV_YV12, VID_YUV_YV12, {0, 0}, ChooseYv12ToYv12, kErrors["ERR_IMG_RESIZER_END"]},
 };
 
 Request MakeRequest(const ImgResizerParam& p, bool nearest, bool roundsWeights) {
@@ -270,8 +253,11 @@ Request MakeRequest(const ImgResizerParam& p, bool nearest, bool roundsWeights) 
 u32 SelectKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights, const ImgResizerKernel*& kernel) {
     for (const LayoutPair& pair : kLayoutPairs) {
         if (pair.from != param.l32SrcYuvType || pair.to != param.l32DstYuvType) continue;
-        const Choice choice = pair.choose(MakeRequest(param, nearest, roundsWeights));
-        if (choice.lineBytes > kScratchBytes) return kErrors["ERR_IMG_RESIZER_SELF_SRCWIDTH_ILLEGAL"];
+        const Request request = MakeRequest(param, nearest, roundsWeights);
+        const Choice choice = pair.choose(request);
+        for (const LineCost& cost : {pair.cost, choice.cost})
+            if (s64{cost.source} * request.source.width + s64{cost.written} * request.written.width > kScratchBytes)
+                return kErrors["ERR_IMG_RESIZER_SELF_SRCWIDTH_ILLEGAL"];
         if (!choice.kernel) return pair.error;
         kernel = choice.kernel;
         return 0;
