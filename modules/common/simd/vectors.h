@@ -34,7 +34,9 @@ inline void Store4(void* p, Vector v) {
     std::memcpy(p, &value, sizeof(value));
 }
 inline void StoreHigh8(void* p, Vector v) {
-    _mm_storeh_pd(static_cast<double*>(p), _mm_castsi128_pd(v));
+    double high;
+    _mm_storeh_pd(&high, _mm_castsi128_pd(v));
+    std::memcpy(p, &high, sizeof(high));
 }
 
 // Rows of 16, 8 or 4 bytes.
