@@ -7,6 +7,7 @@
 namespace orv::h264 {
 namespace {
 
+using simd::Choose;
 using simd::Vector;
 
 // Per sample; alpha and beta are one less than in the tables and must not have been 0. A tC0 of 0xFF leaves the sample
@@ -17,7 +18,7 @@ struct EdgeLimits {
 
 // 0xFF where |a - b| <= limit.
 inline Vector Near(Vector a, Vector b, Vector limit) {
-    const Vector distance = _mm_or_si128(_mm_subs_epu8(a, b), _mm_subs_epu8(b, a));
+    const Vector distance = simd::Difference(a, b);
     return _mm_cmpeq_epi8(_mm_min_epu8(distance, limit), distance);
 }
 
@@ -63,10 +64,6 @@ inline void FilterLumaNormal(Vector p2, Vector& p1, Vector& p0, Vector& q0, Vect
     MoveTogether(p1, p0, q0, q1, tc);
     p1 = newP1;
     q1 = newQ1;
-}
-
-inline Vector Choose(Vector mask, Vector yes, Vector no) {
-    return _mm_or_si128(_mm_and_si128(mask, yes), _mm_andnot_si128(mask, no));
 }
 
 // (2 * a + b + c + 2) >> 2

@@ -1,4 +1,4 @@
-// Loads and stores of 16-byte vectors, for files with SSE2 or later instructions.
+// Loads, stores and small tools of 16-byte vectors, for files with SSE2 or later instructions.
 #pragma once
 
 #include <emmintrin.h>
@@ -65,6 +65,20 @@ inline Vector LowWords(Vector bytes) {
 }
 inline Vector HighWords(Vector bytes) {
     return _mm_unpackhi_epi8(bytes, _mm_setzero_si128());
+}
+
+inline Vector Bytes(s32 value) {
+    return _mm_set1_epi8(static_cast<s8>(value));
+}
+
+// |a - b| of unsigned bytes.
+inline Vector Difference(Vector a, Vector b) {
+    return _mm_or_si128(_mm_subs_epu8(a, b), _mm_subs_epu8(b, a));
+}
+
+// The bits of yes where the mask is set, else those of no.
+inline Vector Choose(Vector mask, Vector yes, Vector no) {
+    return _mm_or_si128(_mm_and_si128(mask, yes), _mm_andnot_si128(mask, no));
 }
 
 }  // namespace

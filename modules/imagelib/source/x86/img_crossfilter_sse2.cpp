@@ -1,18 +1,15 @@
-#include <emmintrin.h>
-
+#include "common/simd/vectors.h"
 #include "imagelib/include/img_crossfilter_kernels.h"
 #include "imagelib/source/c/img_crossfilter_rows.h"
 
 namespace orv {
 namespace {
 
-inline __m128i Load(const u8* p) {
-    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(p));
-}
+using namespace simd;
 
 // 16 pixels; in place only the first sees a filtered neighbour on its left.
-inline __m128i FilterGroup(__m128i above, __m128i group, __m128i below, u8 left, __m128i right) {
-    const __m128i lefts = _mm_or_si128(_mm_slli_si128(group, 1), _mm_cvtsi32_si128(left));
+inline Vector FilterGroup(Vector above, Vector group, Vector below, u8 left, Vector right) {
+    const Vector lefts = _mm_or_si128(_mm_slli_si128(group, 1), _mm_cvtsi32_si128(left));
     return _mm_avg_epu8(_mm_avg_epu8(_mm_avg_epu8(above, below), _mm_avg_epu8(lefts, right)), group);
 }
 
@@ -20,14 +17,14 @@ inline __m128i FilterGroup(__m128i above, __m128i group, __m128i below, u8 left,
 struct PartialGroup {
     size_t bytes;
 
-    __m128i operator()(const u8* p) const {
+    Vector operator()(const u8* p) const {
         u8 group[16] = {};
         std::memcpy(group, p, bytes);
-        return Load(group);
+        return Load16(group);
     }
-    void Store(u8* p, __m128i value) const {
+    void Store(u8* p, Vector value) const {
         u8 group[16];
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(group), value);
+        Store16(group, value);
         std::memcpy(p, group, bytes);
     }
 };
@@ -40,9 +37,9 @@ void ImgCrossFilterPlane_sse2(const u8* source, ptrdiff_t sourceStride, u8* out,
         s32 x = 1;
         for (; x + 16 <= width - 1; x += 16) {
             const u8* p = in + x;
-            const __m128i filtered =
-                FilterGroup(Load(p - sourceStride), Load(p), Load(p + sourceStride), p[-1], Load(p + 1));
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(result + x), filtered);
+            const Vector filtered =
+                FilterGroup(Load16(p - sourceStride), Load16(p), Load16(p + sourceStride), p[-1], Load16(p + 1));
+            Store16(result + x, filtered);
         }
         if (x >= width - 1) return;
         const PartialGroup load = {static_cast<size_t>(width - 1 - x)};

@@ -1,12 +1,13 @@
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <cstring>
 
+#include "common/simd/vectors.h"
 #include "imagelib/include/img_deblock_kernels.h"
 
 namespace orv {
 namespace {
+
+using namespace simd;
 
 constexpr s32 kFlatMin = 48;  // of the 72 differences between neighbours in a segment
 constexpr s32 kBigDifference = 100;
@@ -16,35 +17,26 @@ constexpr s32 kNearMin = 4;  // of the 8 lines
 // those of the other in the upper half. Each half decides for itself.
 //
 // x[0] to x[9] are the pixels across the edge, which lies between x[4] and x[5].
-using Lines = __m128i[10];
+using Lines = Vector[10];
 
-inline __m128i Average(__m128i a, __m128i b) {
+inline Vector Average(Vector a, Vector b) {
     return _mm_avg_epu8(a, b);
 }
-inline __m128i Difference(__m128i a, __m128i b) {
-    return _mm_or_si128(_mm_subs_epu8(a, b), _mm_subs_epu8(b, a));
-}
-inline __m128i NotAbove(__m128i a, __m128i limit) {
+inline Vector NotAbove(Vector a, Vector limit) {
     return _mm_cmpeq_epi8(_mm_subs_epu8(a, limit), _mm_setzero_si128());
-}
-inline __m128i Choose(__m128i mask, __m128i yes, __m128i no) {
-    return _mm_or_si128(_mm_and_si128(mask, yes), _mm_andnot_si128(mask, no));
-}
-inline __m128i Bytes(s32 value) {
-    return _mm_set1_epi8(static_cast<char>(value));
 }
 
 // Halves whose bytes add up to at least this.
-inline __m128i SumAtLeast(__m128i bytes, s32 least) {
-    const __m128i sums = _mm_sad_epu8(bytes, _mm_setzero_si128());
+inline Vector SumAtLeast(Vector bytes, s32 least) {
+    const Vector sums = _mm_sad_epu8(bytes, _mm_setzero_si128());
     return _mm_shuffle_epi32(_mm_cmpgt_epi32(sums, _mm_set1_epi32(least - 1)), _MM_SHUFFLE(2, 2, 0, 0));
 }
 
 // Halves with few steps between neighbours, none of them big.
-inline __m128i CalmHalves(const Lines& x) {
-    __m128i flat = _mm_setzero_si128(), big = _mm_setzero_si128();
+inline Vector CalmHalves(const Lines& x) {
+    Vector flat = _mm_setzero_si128(), big = _mm_setzero_si128();
     for (s32 i = 0; i < 9; ++i) {
-        const __m128i step = Difference(x[i], x[i + 1]);
+        const Vector step = Difference(x[i], x[i + 1]);
         flat = _mm_sub_epi8(flat, NotAbove(step, Bytes(1)));
         big = _mm_or_si128(big, _mm_subs_epu8(step, Bytes(kBigDifference)));
     }
@@ -52,18 +44,18 @@ inline __m128i CalmHalves(const Lines& x) {
 }
 
 // Halves whose ends differ by less than twice the strength in half of the lines.
-inline __m128i LevelHalves(const Lines& x, __m128i strength) {
-    const __m128i half = Average(Difference(x[1], x[8]), _mm_setzero_si128());
+inline Vector LevelHalves(const Lines& x, Vector strength) {
+    const Vector half = Average(Difference(x[1], x[8]), _mm_setzero_si128());
     return SumAtLeast(_mm_and_si128(_mm_cmpgt_epi8(strength, half), Bytes(1)), kNearMin);
 }
 
 // Replaces the eight inner pixels by means over nine, with the weights 1 1 2 2 4 2 2 1 1 built from averages.
-inline void Smooth(Lines& x, __m128i strength, __m128i where) {
-    const __m128i x1 = x[1], x2 = x[2], x3 = x[3], x4 = x[4], x5 = x[5], x6 = x[6], x7 = x[7], x8 = x[8];
-    const __m128i x0 = Choose(NotAbove(Difference(x[0], x1), strength), x[0], x1);
-    const __m128i x9 = Choose(NotAbove(Difference(x[9], x8), strength), x[9], x8);
+inline void Smooth(Lines& x, Vector strength, Vector where) {
+    const Vector x1 = x[1], x2 = x[2], x3 = x[3], x4 = x[4], x5 = x[5], x6 = x[6], x7 = x[7], x8 = x[8];
+    const Vector x0 = Choose(NotAbove(Difference(x[0], x1), strength), x[0], x1);
+    const Vector x9 = Choose(NotAbove(Difference(x[9], x8), strength), x[9], x8);
     const auto avg = Average;
-    const __m128i smooth[] = {
+    const Vector smooth[] = {
         avg(avg(avg(avg(x5, x4), x3), x1), avg(avg(x2, x0), x0)),
         avg(avg(avg(x1, x3), avg(avg(x5, x6), x4)), avg(x2, x0)),
         avg(avg(avg(avg(x7, x6), x2), avg(x0, x1)), avg(avg(x5, x4), x3)),
@@ -78,37 +70,37 @@ inline void Smooth(Lines& x, __m128i strength, __m128i where) {
 }
 
 // Moves the two pixels at the edge towards each other, by what the step there exceeds those beside it.
-inline void Soften(Lines& x, __m128i strength, __m128i where) {
-    const __m128i middle = Bytes(128), ones = Bytes(255);
-    const auto halfStep = [=](__m128i from, __m128i to) { return Average(to, _mm_xor_si128(from, ones)); };
-    const auto steps = [=](__m128i near, __m128i far) { return Average(Average(Average(middle, near), far), near); };
-    const auto size = [=](__m128i step) { return Difference(step, middle); };
-    const __m128i edge = halfStep(x[4], x[5]);
-    const __m128i centre = steps(edge, halfStep(x[6], x[3]));
-    const __m128i left = steps(halfStep(x[2], x[3]), halfStep(x[4], x[1]));
-    const __m128i right = steps(halfStep(x[6], x[7]), halfStep(x[8], x[5]));
+inline void Soften(Lines& x, Vector strength, Vector where) {
+    const Vector middle = Bytes(128), ones = Bytes(255);
+    const auto halfStep = [=](Vector from, Vector to) { return Average(to, _mm_xor_si128(from, ones)); };
+    const auto steps = [=](Vector near, Vector far) { return Average(Average(Average(middle, near), far), near); };
+    const auto size = [=](Vector step) { return Difference(step, middle); };
+    const Vector edge = halfStep(x[4], x[5]);
+    const Vector centre = steps(edge, halfStep(x[6], x[3]));
+    const Vector left = steps(halfStep(x[2], x[3]), halfStep(x[4], x[1]));
+    const Vector right = steps(halfStep(x[6], x[7]), halfStep(x[8], x[5]));
 
-    const __m128i excess = _mm_subs_epu8(size(centre), _mm_min_epu8(size(left), size(right)));
-    const __m128i halfExcess = _mm_and_si128(_mm_srli_epi16(excess, 1), Bytes(127));
-    __m128i change = _mm_add_epi8(excess, Average(halfExcess, _mm_setzero_si128()));
+    const Vector excess = _mm_subs_epu8(size(centre), _mm_min_epu8(size(left), size(right)));
+    const Vector halfExcess = _mm_and_si128(_mm_srli_epi16(excess, 1), Bytes(127));
+    Vector change = _mm_add_epi8(excess, Average(halfExcess, _mm_setzero_si128()));
 
     // No further than to the middle between the two, and only where both measures see a step of the same direction.
-    const __m128i halfway = _mm_subs_epi8(_mm_sub_epi8(middle, edge), Bytes(1));
-    const __m128i rises = _mm_cmpgt_epi8(_mm_setzero_si128(), halfway);
-    const __m128i falls = _mm_cmpgt_epi8(centre, _mm_setzero_si128());
+    const Vector halfway = _mm_subs_epi8(_mm_sub_epi8(middle, edge), Bytes(1));
+    const Vector rises = _mm_cmpgt_epi8(_mm_setzero_si128(), halfway);
+    const Vector falls = _mm_cmpgt_epi8(centre, _mm_setzero_si128());
     change = _mm_min_epu8(change, _mm_xor_si128(halfway, rises));
     change = _mm_and_si128(change, _mm_xor_si128(rises, falls));
     change = _mm_and_si128(change, NotAbove(size(centre), _mm_and_si128(_mm_srli_epi16(strength, 1), Bytes(127))));
     change = _mm_and_si128(change, where);
 
-    const __m128i down = _mm_and_si128(falls, change), up = _mm_andnot_si128(falls, change);
+    const Vector down = _mm_and_si128(falls, change), up = _mm_andnot_si128(falls, change);
     x[4] = _mm_add_epi8(_mm_sub_epi8(x[4], down), up);
     x[5] = _mm_sub_epi8(_mm_add_epi8(x[5], down), up);
 }
 
 // False when all pixels stay.
-inline bool FilterLines(Lines& x, __m128i strength) {
-    const __m128i calm = CalmHalves(x), smooth = _mm_and_si128(calm, LevelHalves(x, strength));
+inline bool FilterLines(Lines& x, Vector strength) {
+    const Vector calm = CalmHalves(x), smooth = _mm_and_si128(calm, LevelHalves(x, strength));
     const bool allCalm = _mm_movemask_epi8(calm) == 0xFFFF, anySmooth = _mm_movemask_epi8(smooth) != 0;
     if (!allCalm) Soften(x, strength, _mm_xor_si128(calm, Bytes(255)));
     if (anySmooth) Smooth(x, strength, smooth);
@@ -121,25 +113,24 @@ struct Segments {
     ptrdiff_t stride;
 };
 
-void FilterHorizontalEdges(const Segments& edge, __m128i strength) {
-    const auto load = [](const u8* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
+void FilterHorizontalEdges(const Segments& edge, Vector strength) {
     Lines x;
     for (s32 i = 0; i < 10; ++i) {
         const ptrdiff_t row = (i - 5) * edge.stride;
-        x[i] = _mm_unpacklo_epi64(load(edge.first + row), load(edge.second + row));
+        x[i] = _mm_unpacklo_epi64(Load8(edge.first + row), Load8(edge.second + row));
     }
     if (!FilterLines(x, strength)) return;
     for (s32 i = 1; i < 9; ++i) {
         const ptrdiff_t row = (i - 5) * edge.stride;
-        _mm_storel_epi64(reinterpret_cast<__m128i*>(edge.first + row), x[i]);
-        _mm_storel_epi64(reinterpret_cast<__m128i*>(edge.second + row), _mm_unpackhi_epi64(x[i], x[i]));
+        Store8(edge.first + row, x[i]);
+        StoreHigh8(edge.second + row, x[i]);
     }
 }
 
 // One step of a transposition: interleaves the first half of the registers with the second.
 template <s32 kCount>
-inline void Interleave(__m128i (&r)[kCount]) {
-    __m128i t[kCount];
+inline void Interleave(Vector (&r)[kCount]) {
+    Vector t[kCount];
     for (s32 i = 0; i < kCount / 2; ++i) {
         t[2 * i] = _mm_unpacklo_epi8(r[i], r[i + kCount / 2]);
         t[2 * i + 1] = _mm_unpackhi_epi8(r[i], r[i + kCount / 2]);
@@ -147,27 +138,27 @@ inline void Interleave(__m128i (&r)[kCount]) {
     std::copy_n(t, kCount, r);
 }
 
-void FilterVerticalEdges(const Segments& edge, __m128i strength) {
+void FilterVerticalEdges(const Segments& edge, Vector strength) {
     constexpr s32 kBefore = 8;  // pixels of a row in front of the edge
-    __m128i r[16];
+    Vector r[16];
     for (s32 i = 0; i < 8; ++i) {
         const ptrdiff_t row = i * edge.stride - kBefore;
-        r[i] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(edge.first + row));
-        r[i + 8] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(edge.second + row));
+        r[i] = Load16(edge.first + row);
+        r[i + 8] = Load16(edge.second + row);
     }
     for (s32 step = 0; step < 4; ++step)
         Interleave(r);
     Lines x;
     std::copy_n(r + kBefore - 5, 10, x);
     if (!FilterLines(x, strength)) return;
-    __m128i rows[8];  // of 8 pixels, two in a register
+    Vector rows[8];  // of 8 pixels, two in a register
     std::copy_n(x + 1, 8, rows);
     for (s32 step = 0; step < 3; ++step)
         Interleave(rows);
     for (s32 i = 0; i < 8; ++i) {
         u8* row = (i < 4 ? edge.first : edge.second) + 2 * (i & 3) * edge.stride - 4;
-        _mm_storel_epi64(reinterpret_cast<__m128i*>(row), rows[i]);
-        _mm_storel_epi64(reinterpret_cast<__m128i*>(row + edge.stride), _mm_unpackhi_epi64(rows[i], rows[i]));
+        Store8(row, rows[i]);
+        StoreHigh8(row + edge.stride, rows[i]);
     }
 }
 
@@ -185,7 +176,7 @@ void ImgDeblockPicture_sse2(const ImgDeblockPlanes& planes, const ImgDeblockPara
     CopyPlane(planes.pu8SrcY, param.l32SrcYStride, planes.pu8DstY, luma, width, height);
     CopyPlane(planes.pu8SrcU, param.l32SrcChromaStride, planes.pu8DstU, chroma, width / 2, height / 2);
     CopyPlane(planes.pu8SrcV, param.l32SrcChromaStride, planes.pu8DstV, chroma, width / 2, height / 2);
-    const __m128i strength = Bytes(planes.l32Strength);
+    const Vector strength = Bytes(planes.l32Strength);
     for (s32 row = 1; row < height / 16; ++row)
         for (s32 column = 1; column < width / 16; ++column) {
             u8* y = planes.pu8DstY + 16 * (row * luma + column);

@@ -1,13 +1,15 @@
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <cstring>
 
+#include "common/simd/vectors.h"
 #include "imagelib/include/img_temporalfilter_kernels.h"
 
 namespace orv {
 namespace {
+
+using namespace simd;
 
 constexpr s32 kWindow = 16;  // a pixel is judged by the 16x16 around it: 7 before, 8 behind
 constexpr s32 kBehind = 8;
@@ -52,37 +54,26 @@ struct Work {
     u8* indexes;   // of the row that is filtered
 };
 
-inline __m128i Load(const void* p) {
-    return _mm_loadu_si128(static_cast<const __m128i*>(p));
-}
-inline void Store(void* p, __m128i value) {
-    _mm_storeu_si128(static_cast<__m128i*>(p), value);
-}
-
-inline u8 Difference(u8 a, u8 b) {
-    return static_cast<u8>(std::max(a, b) - std::min(a, b));
-}
-
 // Row y takes the place of row y - 16 in the window. The first row, and rows past the last, count as equal.
 void EnterRow(const ImgNoisePlane& plane, const Work& work, s32 y) {
     u8* row = work.Row(y);
     const bool counts = y > 0 && y < plane.height;
     const ptrdiff_t offset = counts ? ptrdiff_t{y} * plane.width : 0;
     const u8 *current = plane.current + offset, *previous = plane.previous + offset;
-    const __m128i zero = _mm_setzero_si128();
+    const Vector zero = _mm_setzero_si128();
     s32 x = 0;
     for (; x + 16 <= plane.width; x += 16) {
-        const __m128i a = counts ? Load(current + x) : zero, b = counts ? Load(previous + x) : zero;
-        const __m128i entering = _mm_or_si128(_mm_subs_epu8(a, b), _mm_subs_epu8(b, a)), leaving = Load(row + x);
-        const auto update = [&](u16* columns, __m128i in, __m128i out) {
-            Store(columns, _mm_add_epi16(Load(columns), _mm_sub_epi16(in, out)));
+        const Vector a = counts ? Load16(current + x) : zero, b = counts ? Load16(previous + x) : zero;
+        const Vector entering = Difference(a, b), leaving = Load16(row + x);
+        const auto update = [&](u16* columns, Vector in, Vector out) {
+            Store16(columns, _mm_add_epi16(Load16(columns), _mm_sub_epi16(in, out)));
         };
-        update(work.columns + x, _mm_unpacklo_epi8(entering, zero), _mm_unpacklo_epi8(leaving, zero));
-        update(work.columns + x + 8, _mm_unpackhi_epi8(entering, zero), _mm_unpackhi_epi8(leaving, zero));
-        Store(row + x, entering);
+        update(work.columns + x, LowWords(entering), LowWords(leaving));
+        update(work.columns + x + 8, HighWords(entering), HighWords(leaving));
+        Store16(row + x, entering);
     }
     for (; x < plane.width; ++x) {
-        const u8 entering = counts ? Difference(current[x], previous[x]) : u8{0};
+        const u8 entering = static_cast<u8>(counts ? std::abs(current[x] - previous[x]) : 0);
         work.columns[x] = static_cast<u16>(work.columns[x] + entering - row[x]);
         row[x] = entering;
     }
@@ -92,25 +83,25 @@ void EnterRow(const ImgNoisePlane& plane, const Work& work, s32 y) {
 // Sums of 4, 8 and then 16 neighbouring columns, eight at a time.
 void FindIndexes(const Work& work) {
     const auto fours = [](const u16* columns) {
-        return _mm_add_epi16(_mm_add_epi16(Load(columns), Load(columns + 1)),
-                             _mm_add_epi16(Load(columns + 2), Load(columns + 3)));
+        return _mm_add_epi16(_mm_add_epi16(Load16(columns), Load16(columns + 1)),
+                             _mm_add_epi16(Load16(columns + 2), Load16(columns + 3)));
     };
-    const auto eights = [](__m128i four, __m128i next) {
-        const __m128i fourOn = _mm_unpacklo_epi64(_mm_unpackhi_epi64(four, four), next);
+    const auto eights = [](Vector four, Vector next) {
+        const Vector fourOn = _mm_unpacklo_epi64(_mm_unpackhi_epi64(four, four), next);
         return _mm_add_epi16(four, fourOn);
     };
     const u16* columns = work.columns - (kWindow - kBehind - 1);
-    __m128i four = fours(columns + 8), eight = eights(fours(columns), four);
+    Vector four = fours(columns + 8), eight = eights(fours(columns), four);
     const auto nextSums = [&](s32 x) {
-        const __m128i nextFour = fours(columns + x + 16), nextEight = eights(four, nextFour);
-        const __m128i sums = _mm_add_epi16(eight, nextEight);
+        const Vector nextFour = fours(columns + x + 16), nextEight = eights(four, nextFour);
+        const Vector sums = _mm_add_epi16(eight, nextEight);
         four = nextFour;
         eight = nextEight;
         return _mm_srli_epi16(sums, 6);
     };
     for (s32 x = 0; x < work.rowBytes; x += 16) {
-        const __m128i low = nextSums(x), high = nextSums(x + 8);
-        Store(work.indexes + x, _mm_min_epu8(_mm_packus_epi16(low, high), _mm_set1_epi8(kIndexes - 1)));
+        const Vector low = nextSums(x), high = nextSums(x + 8);
+        Store16(work.indexes + x, _mm_min_epu8(_mm_packus_epi16(low, high), Bytes(kIndexes - 1)));
     }
 }
 
@@ -120,21 +111,19 @@ void BlendRow(const ImgNoisePlane& plane, const Work& work, s32 y, const std::ar
     u8* row = work.indexes;
     for (s32 x = 0; x < plane.width; ++x)
         row[x] = weights[row[x]];
-    const __m128i zero = _mm_setzero_si128(), half = _mm_set1_epi8(static_cast<char>(128));
+    const Vector half = Bytes(128);
     // current * 256 + (previous - current) * weight + 128
-    const auto blend = [&](__m128i scaled, __m128i a, __m128i b, __m128i weight) {
+    const auto blend = [&](Vector scaled, Vector a, Vector b, Vector weight) {
         return _mm_srli_epi16(_mm_add_epi16(scaled, _mm_mullo_epi16(_mm_sub_epi16(b, a), weight)), 8);
     };
     s32 x = 0;
     for (; x + 16 <= plane.width; x += 16) {
-        const __m128i a = Load(current + x), b = Load(previous + x), weight = Load(row + x);
-        const __m128i low = blend(_mm_unpacklo_epi8(half, a), _mm_unpacklo_epi8(a, zero), _mm_unpacklo_epi8(b, zero),
-                                  _mm_unpacklo_epi8(weight, zero));
-        const __m128i high = blend(_mm_unpackhi_epi8(half, a), _mm_unpackhi_epi8(a, zero), _mm_unpackhi_epi8(b, zero),
-                                   _mm_unpackhi_epi8(weight, zero));
-        const __m128i result = _mm_packus_epi16(low, high);
-        Store(current + x, result);
-        Store(previous + x, result);
+        const Vector a = Load16(current + x), b = Load16(previous + x), weight = Load16(row + x);
+        const Vector low = blend(_mm_unpacklo_epi8(half, a), LowWords(a), LowWords(b), LowWords(weight));
+        const Vector high = blend(_mm_unpackhi_epi8(half, a), HighWords(a), HighWords(b), HighWords(weight));
+        const Vector result = _mm_packus_epi16(low, high);
+        Store16(current + x, result);
+        Store16(previous + x, result);
     }
     for (; x < plane.width; ++x)
         current[x] = previous[x] = static_cast<u8>((current[x] * 256 + (previous[x] - current[x]) * row[x] + 128) >> 8);
