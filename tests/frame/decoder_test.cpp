@@ -269,6 +269,22 @@ TEST_P(DecoderFrame, DrawsOverlaysOnTheOutput) {
     Close();
 }
 
+TEST_P(DecoderFrame, TellsWhetherSomethingMoved) {
+    uint8_t moved = 9;
+    VidDecParam param = Param(VID_CODEC_H264, 64, 48);
+    param.tMotion = MakeMotion(&moved);
+    ASSERT_EQ(0u, Open(param));
+    EXPECT_EQ(0u, Decode());
+    EXPECT_EQ(0, moved);
+    // The area lies outside of these pictures: an error for each of them, and then on as before.
+    Script().width = 16;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ("ERR_IMG_MOTIONSURVEIL_SELF_SURVEIL_AREA", DecoderErrorName(Decode()));
+    Script().width = 0;
+    EXPECT_EQ(0u, Decode());
+    Close();
+}
+
 TEST_P(DecoderFrame, ReportsWhatItWasGiven) {
     VidDecCropParam crop = {VID_ITEM_DEC_CROP, 4, 0, 8, 0, 0, 2, 0, 0, 16, 128, 129};
     VidDecParam param = Param(VID_CODEC_H264, 64, 48);

@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <functional>
+#include <random>
 #include <vector>
 
 #include "frame_fixture.h"
@@ -247,6 +249,85 @@ TEST_P(EncoderFrame, DrawsOverlaysBeforeTheCodec) {
     EXPECT_EQ(0u, Change(param));
     EXPECT_EQ("-B-", encoded());
     Close();
+}
+
+TEST_P(EncoderFrame, TellsWhetherSomethingMoved) {
+    uint8_t moved = 9;
+    VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
+    param.tMotion.l32Mode = 2;  // takes the memory only
+    ASSERT_EQ(0u, Open(param));
+    EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
+    param.tMotion = MakeMotion(&moved);
+    EXPECT_EQ(0u, Change(param));
+    const auto detected = [&](uint8_t luma) {
+        moved = 9;
+        EXPECT_EQ(0u, Encode(Picture(64 * 48 * 3 / 2, luma)));
+        return moved;
+    };
+    EXPECT_EQ(0, detected(50));
+    EXPECT_EQ(0, detected(50));
+    EXPECT_EQ(1, detected(200));
+    VidEncParam status = {};
+    ImgMotionParam areas = {};
+    status.tMotion.ptParam = &areas;
+    EXPECT_EQ(0u, VideoUnitEncoderGetStatus(encoder_, &status));
+    EXPECT_EQ(7, status.tMotion.l32UserWord);
+    EXPECT_EQ(32, areas.atArea[0].s16Width);
+    EXPECT_EQ(0u, VideoUnitEncoderDebug(encoder_, "h=vid/enc/motionsurveil"));
+
+    param.tMotion.ptParam = nullptr;
+    EXPECT_EQ("ERR_IMG_MOTINOSURVEIL_SELF_INIT_POINTER", EncoderErrorName(Change(param)));
+    Close();
+}
+
+// Whatever a host asks for and whatever fails: pictures of the last accepted kind are coded, and nothing else is
+// touched.
+TEST_P(EncoderFrame, SurvivesChangesInEveryOrder) {
+    static const VidEncPreProcParam kPreProc[] = {
+        {VID_PREPROC_DIRECT, 0, 0, 0}, {VID_PREPROC_NOISE, 0, 1, 0}, {VID_PREPROC_DEINTERLACE, 1, 2, VID_IMAGE_FRM_I}};
+    std::minstd_rand random(7);
+    const auto pick = [&](int count) { return static_cast<int>(random() >> 8) % count; };
+    uint8_t moved = 0;
+    const auto choose = [&] {
+        const int32_t width = 32 + 16 * pick(3), height = 32 + 8 * pick(3);
+        VidEncParam param = Param(std::array{VID_CODEC_H264, VID_CODEC_H265, VID_CODEC_JPEG}[pick(3)], width, height);
+        if (pick(3)) param.ptPreProc = &kPreProc[pick(3)];
+        const bool direct = param.ptPreProc && param.ptPreProc->l32Type == VID_PREPROC_DIRECT;
+        if (!direct && pick(2)) {
+            param.tInput.l32Width = param.tInput.l32YStride = 48 + 16 * pick(3);
+            param.tInput.l32Height = 24 + 8 * pick(5);
+        }
+        if (pick(2)) param.tOverlay = MakeOverlays();
+        if (pick(2)) param.tMotion = MakeMotion(&moved);
+        return param;
+    };
+    for (int instance = 0; instance < 20; ++instance) {
+        VidEncParam accepted = choose();
+        accepted.tCodec.l32Width = accepted.tPicture.l32Width = 64;
+        accepted.tCodec.l32Height = accepted.tPicture.l32Height = 48;
+        if (accepted.ptPreProc == &kPreProc[0]) accepted.tInput = accepted.tPicture;
+        Script() = {};
+        ASSERT_EQ(0u, Open(accepted));
+        bool hasCodec = true;
+        for (int step = 0; step < 30; ++step) {
+            const VidEncParam next = choose();
+            Script().setParamAnswer = pick(4) ? 0 : kFakeCodecError;
+            Script().openAnswer = pick(4) ? 0 : kFakeCodecError;
+            const int closed = Record().closed, opened = Record().opened;
+            const uint32_t answer = Change(next);
+            if (Record().closed > closed) hasCodec = false;
+            if (Record().opened > opened) hasCodec = true;
+            if (answer == 0) accepted = next;
+            const VidPictureDesc& input = accepted.tInput;
+            EXPECT_EQ(hasCodec ? "" : "ERR_VID_ENC_PROCESS_HANDLE",
+                      EncoderErrorName(Encode(MakePicture(input.l32Width, input.l32Height))));
+            if (hasCodec) {
+                EXPECT_EQ(static_cast<size_t>(accepted.tCodec.l32Width * accepted.tCodec.l32Height * 3 / 2),
+                          Record().picture.size());
+            }
+        }
+        Close();
+    }
 }
 
 TEST_P(EncoderFrame, ReportsWhatItWasGiven) {

@@ -75,4 +75,19 @@ inline std::string FindOverlays(const std::vector<uint8_t>& picture) {
     return {picture[0] == 7 ? 'L' : '-', picture[32] == FakeSample(0, 32, 0) ? '-' : 'B', picture[48] == 9 ? 'M' : '-'};
 }
 
+// Motion detection in a window of 32x32 pixels at the top left.
+inline VidMotionPart MakeMotion(uint8_t* result) {
+    static ImgMotionParam param;  // the frame needs it during the call only
+    param = {};
+    param.s16Sensitivity = 1;
+    param.s16AreaCount = 1;
+    param.atArea[0] = {0, 0, 32, 32};
+    VidMotionPart part = {};
+    part.l32Mode = 1;
+    part.pu8Result = result;
+    part.l32UserWord = 7;
+    part.ptParam = &param;
+    return part;
+}
+
 }  // namespace orv
