@@ -1,6 +1,7 @@
 // Finds combing in interleaved lines, 8 pixels at a time. What counts as combed is the caller's rule.
 #pragma once
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "common/base/types.h"
@@ -22,6 +23,13 @@ inline s32 SumDifferences(const u8* a, const u8* b, s32 count) {
     return sum;
 }
 
+// The lines of each field differ among themselves by clearly less than from those of the other field.
+inline bool ClearlyCombed(const CombSums& sums) {
+    constexpr s32 kMargin = 16;
+    return std::min(sums.toNext, sums.aboveToBelow) < std::min(sums.toAbove, sums.toBelow) &&
+           (sums.toNext + sums.aboveToBelow) >> 1 < ((sums.toAbove + sums.toBelow) >> 1) - kMargin;
+}
+
 // Looks at so many lines of a plane, 1, 3, 5 and on, and replaces combed pieces by the mean of the lines around. Sum
 // is SumDifferences or a faster form of it; the last piece of a line may be shorter than 8.
 template <class Sum, class Rule>
@@ -30,7 +38,7 @@ void RepairCombing(u8* plane, ptrdiff_t stride, s32 width, s32 lines, Sum sum, R
         for (s32 x = 0; x < width; x += 8) {
             u8* line = plane + (2 * k + 1) * stride + x;
             const u8 *above = line - stride, *below = line + stride, *next = below + stride;
-            const s32 count = width - x < 8 ? width - x : 8;
+            const s32 count = std::min(width - x, 8);
             const CombSums sums = {sum(line, above, count), sum(line, below, count), sum(above, below, count),
                                    sum(line, next, count)};
             if (!combed(sums)) continue;

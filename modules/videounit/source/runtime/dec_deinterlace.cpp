@@ -1,6 +1,7 @@
 #include "videounit/include/dec_deinterlace.h"
 
 #include "videounit/include/cpu_features.h"
+#include "videounit/include/dec_color_convert.h"
 
 namespace orv {
 
@@ -14,6 +15,7 @@ void SelectKernels(u32 cpu) {
         DecDeinterlaceTable[DEC_DEINTERLACE_MEDIAN] = DecDeinterlaceMedian_sse2;
         DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_ADAPTIVE] = DecDeinterlaceMotionAdaptive_sse2;
         DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE] = DecDeinterlaceMotionEdge_sse2;
+        DecColorConvTable = {DecI420ToBGR24_sse2, DecCombRepairPlane_sse2};
     }
 }
 

@@ -1,0 +1,146 @@
+#include "videounit/include/dec_color_convert.h"
+
+#include <cstring>
+#include <initializer_list>
+
+namespace orv {
+
+DecColorConvKernels DecColorConvTable = {DecI420ToBGR24_c, DecCombRepairPlane_c};
+
+namespace {
+
+// The planes of a contiguous picture; Pixel is u8 or const u8.
+template <class Pixel>
+struct Planes {
+    Planes(Pixel* picture, s32 width, s32 height, s32 stride)
+        : y(picture),
+          u(y + ptrdiff_t{stride} * height),
+          v(u + ptrdiff_t{stride / 2} * (height / 2)),
+          lumaStride(stride),
+          chromaStride(stride / 2),
+          width(width),
+          height(height) {}
+
+    Pixel *y, *u, *v;
+    ptrdiff_t lumaStride, chromaStride;
+    s32 width, height;
+};
+
+bool IsConvertible(s32 width, s32 height, s32 stride) {
+    return width > 0 && height > 0 && width % 2 == 0 && height % 2 == 0 && stride >= width;
+}
+
+void I420ToUYVY(const Planes<const u8>& picture, u8* packed, ptrdiff_t packedStride) {
+    for (s32 row = 0; row < picture.height; ++row) {
+        const u8* y = picture.y + row * picture.lumaStride;
+        const ptrdiff_t chroma = row / 2 * picture.chromaStride;
+        u8* out = packed + row * packedStride;
+        for (s32 x = 0; x < picture.width / 2; ++x) {
+            out[4 * x] = picture.u[chroma + x];
+            out[4 * x + 1] = y[2 * x];
+            out[4 * x + 2] = picture.v[chroma + x];
+            out[4 * x + 3] = y[2 * x + 1];
+        }
+    }
+}
+
+// Chroma is the mean of two lines.
+void UYVYToI420(const u8* packed, ptrdiff_t packedStride, const Planes<u8>& picture) {
+    for (s32 row = 0; row < picture.height; row += 2) {
+        const u8 *upper = packed + row * packedStride, *lower = upper + packedStride;
+        u8 *y = picture.y + row * picture.lumaStride, *next = y + picture.lumaStride;
+        const ptrdiff_t chroma = row / 2 * picture.chromaStride;
+        for (s32 x = 0; x < picture.width; ++x) {
+            y[x] = upper[2 * x + 1];
+            next[x] = lower[2 * x + 1];
+        }
+        for (s32 x = 0; x < picture.width / 2; ++x) {
+            picture.u[chroma + x] = static_cast<u8>((upper[4 * x] + lower[4 * x] + 1) >> 1);
+            picture.v[chroma + x] = static_cast<u8>((upper[4 * x + 2] + lower[4 * x + 2] + 1) >> 1);
+        }
+    }
+}
+
+// Chroma is that of the mean colour of four pixels.
+void BGR24ToI420(const u8* packed, ptrdiff_t packedStride, const Planes<u8>& picture) {
+    for (s32 row = 0; row < picture.height; row += 2)
+        for (s32 x = 0; x < picture.width; x += 2) {
+            s32 blue = 0, green = 0, red = 0;
+            for (const s32 i : {0, 1, 2, 3}) {
+                const s32 line = row + i / 2, column = x + i % 2;
+                const u8* pixel = packed + line * packedStride + 3 * column;
+                picture.y[line * picture.lumaStride + column] =
+                    static_cast<u8>(((66 * pixel[2] + 129 * pixel[1] + 25 * pixel[0]) >> 8) + 16);
+                blue += pixel[0];
+                green += pixel[1];
+                red += pixel[2];
+            }
+            const ptrdiff_t chroma = row / 2 * picture.chromaStride + x / 2;
+            picture.u[chroma] = static_cast<u8>(((112 * blue - 38 * red - 74 * green) >> 10) + 128);
+            picture.v[chroma] = static_cast<u8>(((112 * red - 94 * green - 18 * blue) >> 10) + 128);
+        }
+}
+
+void CopyLines(const u8* source, ptrdiff_t sourceStride, u8* out, ptrdiff_t outStride, s32 width, s32 lines) {
+    for (s32 i = 0; i < lines; ++i)
+        std::memcpy(out + i * outStride, source + i * sourceStride, static_cast<size_t>(width));
+}
+
+// Calls Copy(source, sourceStride, out, outStride, width, height) for each plane.
+template <class Copy>
+void ForEachPlane(const Planes<const u8>& source, const Planes<u8>& out, Copy copy) {
+    copy(source.y, source.lumaStride, out.y, out.lumaStride, out.width, out.height);
+    copy(source.u, source.chromaStride, out.u, out.chromaStride, out.width / 2, out.height / 2);
+    copy(source.v, source.chromaStride, out.v, out.chromaStride, out.width / 2, out.height / 2);
+}
+
+}  // namespace
+
+void DecColorConvertFromI420(u8* packed, const u8* picture, s32 width, s32 height, s32 stride, s32 type) {
+    if (!IsConvertible(width, height, stride)) return;
+    const Planes<const u8> planes(picture, width, height, stride);
+    const auto lastLine = [=](ptrdiff_t packedStride) { return packed + (height - 1) * packedStride; };
+    if (type == DEC_PACKED_BGR24)
+        DecColorConvTable.toBgr24({planes.y, planes.u, planes.v, planes.lumaStride, planes.chromaStride, width, height},
+                                  lastLine(3 * ptrdiff_t{stride}), -3 * ptrdiff_t{stride});
+    if (type == DEC_PACKED_UYVY) I420ToUYVY(planes, lastLine(2 * ptrdiff_t{stride}), -2 * ptrdiff_t{stride});
+}
+
+void DecColorConvertToI420(u8* picture, const u8* packed, s32 width, s32 height, s32 stride, s32 type) {
+    if (!IsConvertible(width, height, stride)) return;
+    const Planes<u8> planes(picture, width, height, stride);
+    if (type == DEC_PACKED_BGR24) BGR24ToI420(packed, 3 * ptrdiff_t{stride}, planes);
+    if (type == DEC_PACKED_UYVY) UYVYToI420(packed, 2 * ptrdiff_t{stride}, planes);
+}
+
+void DecCombRepair(u8* picture, s32 width, s32 height, s32 stride) {
+    if (!IsConvertible(width, height, stride)) return;
+    const Planes<u8> planes(picture, width, height, stride);
+    DecColorConvTable.combRepair(planes.y, planes.lumaStride, width, height);
+    for (u8* chroma : {planes.u, planes.v})
+        DecColorConvTable.combRepair(chroma, planes.chromaStride, width / 2, height / 2);
+}
+
+void DecFieldsToFrame(const u8* fields, s32 fieldsStride, u8* frame, s32 frameStride, s32 width, s32 height) {
+    if (!IsConvertible(width, height, fieldsStride) || !IsConvertible(width, height, frameStride)) return;
+    ForEachPlane({fields, width, height, fieldsStride}, {frame, width, height, frameStride},
+                 [](const u8* in, ptrdiff_t inStride, u8* out, ptrdiff_t outStride, s32 planeWidth, s32 lines) {
+                     const s32 topLines = (lines + 1) / 2;
+                     CopyLines(in, inStride, out, 2 * outStride, planeWidth, topLines);
+                     CopyLines(in + topLines * inStride, inStride, out + outStride, 2 * outStride, planeWidth,
+                               lines / 2);
+                 });
+}
+
+void DecFrameToFields(const u8* frame, u8* fields, s32 width, s32 height) {
+    if (!IsConvertible(width, height, width)) return;
+    ForEachPlane({frame, width, height, width}, {fields, width, height, width},
+                 [](const u8* in, ptrdiff_t inStride, u8* out, ptrdiff_t outStride, s32 planeWidth, s32 lines) {
+                     const s32 topLines = (lines + 1) / 2;
+                     CopyLines(in, 2 * inStride, out, outStride, planeWidth, topLines);
+                     CopyLines(in + inStride, 2 * inStride, out + topLines * outStride, outStride, planeWidth,
+                               lines / 2);
+                 });
+}
+
+}  // namespace orv

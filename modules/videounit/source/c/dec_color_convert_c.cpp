@@ -1,0 +1,14 @@
+#include "common/interlace/comb_repair.h"
+#include "videounit/source/c/dec_color_convert_bgr.h"
+
+namespace orv {
+
+void DecI420ToBGR24_c(const DecPlanarPicture& picture, u8* packed, ptrdiff_t packedStride) {
+    ConvertToBgr24<BgrFactors{9535, 16531, 3203, 6660, 13074, 13}>(picture, packed, packedStride);
+}
+
+void DecCombRepairPlane_c(u8* plane, ptrdiff_t stride, s32 width, s32 height) {
+    RepairCombing(plane, stride, width, height / 2 - 2, SumDifferences, ClearlyCombed);
+}
+
+}  // namespace orv
