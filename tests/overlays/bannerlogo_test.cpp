@@ -116,29 +116,57 @@ TEST(BannerLogo, StandsStillAfterEachDistance) {
 
 TEST(BannerLogo, StaysInItsWindowAndComesBackAtTheOtherSide) {
     struct {
+        s32 imageType;
         s16 stepX, stepY;
         s32 startX, startY;
+        s32 pauseDistanceX;
         std::vector<Seen> seen;
     } const cases[] = {
-        {-40,
+        {VID_IMAGE_FRAME,
+         -40,
          0,
          0,
          20,
+         0,
          {{50, 30, 100, 8, true}, {50, 30, 60, 8, true}, {50, 30, 20, 8, true}, kOnlyBanner, {210, 30, 40, 8, true}}},
-        {0,
+        {VID_IMAGE_FRAME,
+         -40,
+         0,
+         -40,
+         20,
+         80,  // the distance ends outside, where the logo waits two pictures more
+         {{50, 30, 60, 8, true}, {50, 30, 20, 8, true}, kOnlyBanner, kOnlyBanner, kOnlyBanner, {210, 30, 40, 8, true}}},
+        {VID_IMAGE_FRAME,
+         0,
          4,
          20,
          2,
+         0,
          {{70, 12, 100, 8, true}, {70, 10, 100, 6, true}, {70, 10, 100, 2, true}, kOnlyBanner, {70, 46, 100, 4, true}}},
-        {0, -4, 20, 34, {{70, 44, 100, 6, true}, {70, 48, 100, 2, true}, kOnlyBanner, {70, 10, 100, 4, true}}},
+        {VID_IMAGE_FRAME,
+         0,
+         -4,
+         20,
+         34,
+         0,
+         {{70, 44, 100, 6, true}, {70, 48, 100, 2, true}, kOnlyBanner, {70, 10, 100, 4, true}}},
+        {VID_IMAGE_FIELD,
+         0,
+         4,
+         20,
+         2,
+         0,  // two lines of each field at a time, from line 8 on
+         {{70, 10, 100, 8, true}, {70, 8, 100, 8, true}, {70, 8, 100, 4, true}, kOnlyBanner, {70, 44, 100, 4, true}}},
     };
     for (const auto& test : cases) {
         Composition composition;
+        composition.Param().tPicture.l32ImageType = test.imageType;
         ImgBannerLogoEntry& entry = composition.Entry();
         entry.l32WindowLeft = 50, entry.l32WindowWidth = 200;
         entry.l32WindowTop = 10, entry.l32WindowHeight = 40;
         entry.s16StepX = test.stepX, entry.s16StepY = test.stepY;
         entry.l32StartX = test.startX, entry.l32StartY = test.startY;
+        entry.l32PauseDistanceX = test.pauseDistanceX, entry.l32PauseLength = 2;
         ASSERT_EQ(0u, composition.Open());
         for (const Seen& seen : test.seen)
             EXPECT_EQ(seen, composition.Next()) << "case " << &test - cases << " picture " << &seen - test.seen.data();
@@ -146,21 +174,24 @@ TEST(BannerLogo, StaysInItsWindowAndComesBackAtTheOtherSide) {
 }
 
 TEST(BannerLogo, ScalesStepsAndMarksPausesThatCannotBeMet) {
-    Composition composition;
-    ImgBannerLogoEntry& entry = composition.Entry();
-    entry.l32RefWidth = 2 * kWidth, entry.l32RefHeight = 4 * kHeight;
-    entry.l32WindowWidth = 2 * kWidth, entry.l32WindowHeight = 4 * kHeight;
-    entry.s16StepX = 3, entry.s16StepY = -1;
-    entry.l32PauseDistanceX = 10, entry.l32PauseDistanceY = 7;
-    ASSERT_EQ(0u, composition.Open());
-    EXPECT_EQ(-1, entry.l32PauseDistanceX);
-    EXPECT_EQ(7, entry.l32PauseDistanceY);
-    ImgBannerLogoParam status = {};
-    composition.Status(status);
-    EXPECT_EQ(2, status.atLogo[0].s16StepX);
-    EXPECT_EQ(-1, status.atLogo[0].s16StepY);
-    EXPECT_EQ(10, status.atLogo[0].l32PauseDistanceX);
-    EXPECT_EQ(kWidth, status.atLogo[0].l32WindowWidth);
+    for (const s32 imageType : {VID_IMAGE_FRAME, VID_IMAGE_FIELD}) {
+        Composition composition;
+        composition.Param().tPicture.l32ImageType = imageType;
+        ImgBannerLogoEntry& entry = composition.Entry();
+        entry.l32RefWidth = entry.l32WindowWidth = 2 * kWidth;
+        entry.l32RefHeight = entry.l32WindowHeight = 4 * kHeight;
+        entry.s16StepX = 3, entry.s16StepY = -1;
+        entry.l32PauseDistanceX = 10, entry.l32PauseDistanceY = 7;
+        ASSERT_EQ(0u, composition.Open());
+        EXPECT_EQ(-1, entry.l32PauseDistanceX);
+        EXPECT_EQ(7, entry.l32PauseDistanceY);
+        ImgBannerLogoParam status = {};
+        composition.Status(status);
+        EXPECT_EQ(2, status.atLogo[0].s16StepX);
+        EXPECT_EQ(imageType == VID_IMAGE_FIELD ? -2 : -1, status.atLogo[0].s16StepY);
+        EXPECT_EQ(10, status.atLogo[0].l32PauseDistanceX);
+        EXPECT_EQ(kWidth, status.atLogo[0].l32WindowWidth);
+    }
 }
 
 TEST(BannerLogo, SetParamAppliesWhatTheItemSays) {

@@ -156,6 +156,37 @@ TEST(Limits, Logo) {
     EXPECT_GT(drawn, 10000u);
 }
 
+// The colours of 1000 letters are remembered; a layout may hold more.
+TEST(Limits, TextOfTooManyLetters) {
+    const VidOverlayPicture format = Format(64, 48, VID_YUV_420);
+    TestPicture pixels(format), alpha(format), picture(format);
+    std::vector<u8> layout;
+    for (s32 line = 0; line < 24; ++line) {
+        layout.insert(layout.end(), 64, 1);
+        layout.push_back(0);
+    }
+    ImgLogoParam param = {};
+    param.tPicture = format;
+    param.tLogo.pu8Logo = pixels.Data();
+    param.tLogo.pu8Alpha = alpha.Data();
+    param.tLogo.l32LogoWidth = param.tLogo.l32RefWidth = 64;
+    param.tLogo.l32LogoHeight = param.tLogo.l32RefHeight = 48;
+    param.tLogo.l32LogoYuvType = VID_YUV_420;
+    param.tLogo.l32TextMode = 1;
+    param.tLogo.l32LineHeight = 2;
+    param.tLogo.pu8TextLayout = layout.data();
+    s32 bytes;
+    ImgLogoGetMemSize(&param, &bytes);
+    const Arena arena(bytes);
+    ImgLogoHandle* logo;
+    ASSERT_EQ(0u, ImgLogoOpen(&logo, &param, arena.manager));
+    const ImgPicture input = {picture.Data(), nullptr, nullptr, 0, 0, 0};
+    EXPECT_EQ(0u, ImgLogoProcess(logo, &input));
+    EXPECT_EQ(240 * 255 >> 8, picture.At(0, 39, 30));  // letter 1000
+    EXPECT_EQ(0, picture.At(0, 40, 30));
+    EXPECT_EQ(0u, ImgLogoClose(logo));
+}
+
 TEST(Limits, Banner) {
     for (u32 seed = 0; seed < 20000; ++seed) {
         Random random(seed);

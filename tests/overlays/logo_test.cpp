@@ -70,11 +70,11 @@ TEST(Logo, ShowsEveryPixelOrEverySecondOrFourth) {
     struct {
         s32 left, top, cutLeft, cutTop, cutRight, cutBottom, opaque;
         s32 width, height;  // what is drawn of a logo of 24 x 16 pixels
-    } const cases[] = {{8, 4, 0, 0, 0, 0, 0, 24, 16},
-                       {8, 4, 0, 0, 0, 0, 255, 24, 16},
-                       {44, 36, 4, 4, 0, 0, 7, 20, 12},  // at the right and bottom edges
-                       {0, 0, 8, 0, 4, 8, 7, 12, 8},
-                       {64, 48, 0, 0, 0, 0, 7, 0, 0}};
+    } const cases[] = {
+        {8, 4, 0, 0, 0, 0, 0, 24, 16},   {8, 4, 0, 0, 0, 0, 255, 24, 16},
+        {44, 36, 4, 4, 0, 0, 7, 20, 12},                                 // at the right and bottom edges
+        {0, 0, 8, 0, 4, 8, 7, 12, 8},    {8, 2, 0, 0, 0, 2, 7, 24, 14},  // a field's chroma lines come in pairs
+        {64, 48, 0, 0, 0, 0, 7, 0, 0}};
     for (const VidOverlayPicture& format : kFormats) {
         for (const auto& ratio : ratios) {
             const bool fields = format.l32ImageType == VID_IMAGE_FIELD;
@@ -91,11 +91,13 @@ TEST(Logo, ShowsEveryPixelOrEverySecondOrFourth) {
                 Logo(param).Draw(picture);
                 for (s32 c = 0; c < 3; ++c) {
                     const s32 across = c ? 2 : 1, down = c && !picture.Packed() ? 2 : 1;
+                    const s32 unit = fields && down == 2 ? 4 : down;
+                    const s32 top = test.top / unit * unit / down, height = test.height / unit * unit / down;
                     for (s32 y = 0; y < picture.Height(c); ++y) {
                         for (s32 x = 0; x < picture.Width(c); ++x) {
-                            const s32 column = x - test.left / across, line = y - test.top / down;
+                            const s32 column = x - test.left / across, line = y - top;
                             s32 expected = 90;
-                            if (column >= 0 && column < test.width / across && line >= 0 && line < test.height / down) {
+                            if (column >= 0 && column < test.width / across && line >= 0 && line < height) {
                                 const s32 logoX =
                                     (column + test.cutLeft / across) * ratio.columns + (ratio.columns == 2);
                                 const s32 logoY = (line + test.cutTop / down) * ratio.lines;
@@ -114,7 +116,6 @@ TEST(Logo, ShowsEveryPixelOrEverySecondOrFourth) {
     }
 }
 
-// A ramp stays a ramp from edge to edge, and nothing outside is touched.
 TEST(Logo, ScalesToOtherRatios) {
     for (const VidOverlayPicture& format : kFormats) {
         if (format.l32YuvType == VID_YUV_422 && format.l32ImageType == VID_IMAGE_FIELD) continue;
@@ -131,15 +132,20 @@ TEST(Logo, ScalesToOtherRatios) {
             Logo(param).Draw(picture);
             for (s32 c = 0; c < 3; ++c) {
                 const s32 across = c ? 2 : 1, down = c && !picture.Packed() ? 2 : 1;
+                // In planar pictures the ends of the logo meet those of its drawn form, in packed ones the pictures'
+                // ends.
+                const double step = !picture.Packed() ? (24.0 / across - 1) / (drawn / across - 1)
+                                    : reference > 64  ? reference / 64.0
+                                                      : (reference - 1) / 63.0;
                 for (s32 y = 0; y < picture.Height(c); ++y) {
                     for (s32 x = 0; x < picture.Width(c); ++x) {
-                        const double column = x - 8 / across;
+                        const s32 column = x - 8 / across;
                         if (column < 0 || column >= drawn / across || y >= drawn / down) {
                             ASSERT_EQ(0, picture.At(c, x, y)) << x << ", " << y;
                             continue;
                         }
-                        const double logoX = column * 24 / drawn, logoY = y * 24.0 / drawn;
-                        ASSERT_NEAR(c ? 8 * logoX + 50 : 4 * logoX + 4 * logoY + 20, picture.At(c, x, y), 9)
+                        // Positions are known to an eighth of a pixel.
+                        ASSERT_NEAR(c ? 8 * column * step + 50 : 4 * (column + y) * step + 20, picture.At(c, x, y), 2.6)
                             << format.l32YuvType << " type " << format.l32ImageType << " from " << reference
                             << " component " << c << " at " << x << ", " << y;
                     }
@@ -155,30 +161,40 @@ TEST(Logo, SmoothsMovement) {
         s32 cutLeft, cutRight;
         s32 shift;  // of the content in odd lines, to the left
     } const ways[][5] = {{{0, 0, 0}, {4, 0, 2}, {8, 0, 2}, {8, 0, 0}, {12, 0, 0}},
-                         {{0, 0, 0}, {0, 6, -3}, {0, 12, -3}, {0, 12, 0}, {0, 14, 0}}};
-    const VidOverlayPicture format = Format(64, 48, VID_YUV_420, VID_IMAGE_FIELD);
-    TestLogo logo(48, 16, VID_YUV_420);
-    ImgLogoParam param = logo.Param(format, 64, 48);
-    param.tLogo.l32Opaque = 255;
-    for (const auto& way : ways) {
-        Logo moving(param);
-        for (const auto& step : way) {
-            param.tLogo.l32CutLeft = step.cutLeft;
-            param.tLogo.l32CutRight = step.cutRight;
-            moving.Set(param);
-            TestPicture picture(format);
-            moving.Draw(picture);
-            const s32 width = (48 - step.cutLeft - step.cutRight) / 4 * 4;
-            for (s32 y = 0; y < 16; ++y) {
-                const s32 shift = y % 2 ? step.shift : 0;
-                for (s32 x = 0; x < 64; ++x) {
-                    const bool drawn = x >= std::max(0, -shift) && x < width - std::max(0, shift);
-                    ASSERT_EQ(drawn ? logo.pixels.At(0, x + step.cutLeft + shift, y) : 0, picture.At(0, x, y))
-                        << "step " << &step - way << " at " << x << ", " << y;
+                         {{0, 0, 0}, {0, 8, -4}, {0, 16, -4}, {0, 16, 0}, {0, 20, 0}},
+                         {{0, 0, 0}, {0, 0, 0}, {2, 0, 1}, {4, 0, 1}, {6, 0, 1}},
+                         {{0, 0, 0}, {6, 2, 3}, {12, 4, 3}, {18, 6, 3}, {24, 8, 3}}};
+    for (const VidOverlayPicture& format : kFormats) {
+        TestLogo logo(48, 16, format.l32YuvType);
+        const bool packed = logo.pixels.Packed();
+        if (!packed && format.l32ImageType != VID_IMAGE_FIELD) continue;
+        for (const auto& way : ways) {
+            ImgLogoParam param = logo.Param(format, 64, 48);
+            param.tLogo.l32Opaque = 255;
+            Logo moving(param);
+            for (const auto& step : way) {
+                param.tLogo.l32CutLeft = step.cutLeft;
+                param.tLogo.l32CutRight = step.cutRight;
+                moving.Set(param);
+                TestPicture picture(format);
+                moving.Draw(picture);
+                const s32 width = (48 - step.cutLeft - step.cutRight) & (packed ? ~1 : ~3);
+                const s32 pixels = packed ? step.shift / 2 * 2 : step.shift;  // U must not become V
+                for (s32 c = 0; c < 3; ++c) {
+                    const s32 across = c ? 2 : 1;
+                    for (s32 y = 0; y < (c && !packed ? 8 : 16); ++y) {
+                        const s32 shift = y % 2 ? pixels / across : 0;
+                        for (s32 x = 0; x < picture.Width(c); ++x) {
+                            const bool drawn = x >= std::max(0, -shift) && x < width / across - std::max(0, shift);
+                            ASSERT_EQ(drawn ? logo.pixels.At(c, x + step.cutLeft / across + shift, y) : 0,
+                                      picture.At(c, x, y))
+                                << format.l32YuvType << " way " << &way - ways << " step " << &step - way
+                                << " component " << c << " at " << x << ", " << y;
+                        }
+                    }
                 }
             }
         }
-        param.tLogo.l32CutLeft = param.tLogo.l32CutRight = 0;
     }
 }
 

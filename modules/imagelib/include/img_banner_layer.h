@@ -6,9 +6,9 @@
 namespace orv {
 
 struct ImgBannerLayer {
-    ImgBannerParam tParam;
-    s32 l32Top, l32Left, l32Width, l32Height;  // in the picture, even
-    u8 u8Y, u8U, u8V;
+    ImgBannerParam param;
+    s32 top, left, width, height;  // in the picture, even
+    u8 y, u, v;
 };
 
 // Changes nothing when it refuses the parameters.

@@ -28,8 +28,8 @@ struct ImgLogoAxis {
     s64 VisibleEnd() const { return std::min(windowLength, picture - window); }
     bool IsOutside() const { return position >= VisibleEnd() || position <= VisibleStart() - logo; }
 
-    void Advance();               // to the next picture, from a place within the window
-    void ComeBack(bool wasSeen);  // the same from a place outside
+    void Advance();   // to the next picture, from a place within the window
+    void ComeBack();  // the same from a place outside, to the side from which the step leads inside
     s64 PicturesFor(s32 passes) const;
 };
 

@@ -21,51 +21,39 @@ inline void Copy(u8* __restrict line, s32 step, const u8* __restrict logo, s32 l
         line[x * step] = logo[x * logoStep];
 }
 
-class Bilinear {
- public:
-    Bilinear(ImgLogoLine line, ptrdiff_t toLower, s32 lowerWeight)
-        : upper_(line.pu8First), lower_(upper_ + toLower), step_(line.l32Step), lowerWeight_(lowerWeight) {}
-
-    u8 At(ptrdiff_t left, ptrdiff_t right, s32 rightWeight) const {
-        const auto mixed = [&](const u8* line) {
-            return (8 - rightWeight) * line[left * step_] + rightWeight * line[right * step_];
-        };
-        return static_cast<u8>(((8 - lowerWeight_) * mixed(upper_) + lowerWeight_ * mixed(lower_)) >> 6);
-    }
-
- private:
-    const u8 *upper_, *lower_;
-    s32 step_;
-    s32 lowerWeight_;
-};
+inline u8 MixFour(const ImgLogoLinePair& lines, ptrdiff_t left, ptrdiff_t right, s32 rightWeight, s32 lowerWeight) {
+    const auto mixed = [&](const u8* line) {
+        return (8 - rightWeight) * line[left * lines.step] + rightWeight * line[right * lines.step];
+    };
+    return static_cast<u8>(((8 - lowerWeight) * mixed(lines.upper) + lowerWeight * mixed(lines.lower)) >> 6);
+}
 
 }  // namespace
 
 void ImgLogoBlend_c(u8* line, s32 step, ImgLogoLine logo, ImgLogoLine alpha, s32 count) {
-    const bool contiguous = step == 1 && logo.l32Step == 1;
-    if (!alpha.pu8First && contiguous)
-        Copy(line, 1, logo.pu8First, 1, count);
-    else if (!alpha.pu8First)
-        Copy(line, step, logo.pu8First, logo.l32Step, count);
-    else if (contiguous && alpha.l32Step == 1)
-        Blend(line, 1, logo.pu8First, 1, alpha.pu8First, 1, count);
+    const bool contiguous = step == 1 && logo.step == 1;
+    if (!alpha.first && contiguous)
+        Copy(line, 1, logo.first, 1, count);
+    else if (!alpha.first)
+        Copy(line, step, logo.first, logo.step, count);
+    else if (contiguous && alpha.step == 1)
+        Blend(line, 1, logo.first, 1, alpha.first, 1, count);
     else
-        Blend(line, step, logo.pu8First, logo.l32Step, alpha.pu8First, alpha.l32Step, count);
+        Blend(line, step, logo.first, logo.step, alpha.first, alpha.step, count);
 }
 
-void ImgLogoBlendScaled_c(u8* line, s32 step, ImgLogoLine logo, ImgLogoLine alpha, s32 count,
+void ImgLogoBlendScaled_c(u8* line, s32 step, ImgLogoLinePair logo, ImgLogoLinePair alpha, s32 count,
                           const ImgLogoScaling& scaling) {
-    const Bilinear logoAt(logo, scaling.logoToLower, scaling.l32LowerWeight);
-    const Bilinear alphaAt(alpha, scaling.alphaToLower, scaling.l32LowerWeight);
+    const bool opaque = !alpha.upper;
     s64 position = scaling.start;
     for (s32 x = 0; x < count; ++x, line += step, position += scaling.step) {
-        const s32 left = std::min(static_cast<s32>(position >> 16), scaling.l32LastColumn);
-        const s32 right = std::min(left + 1, scaling.l32LastColumn);
+        const s32 left = std::min(static_cast<s32>(position >> 16), scaling.lastColumn);
+        const s32 right = std::min(left + 1, scaling.lastColumn);
         const s32 rightWeight = static_cast<s32>(position >> 13) & 7;
-        const u8 background = alpha.pu8First ? alphaAt.At(left, right, rightWeight) : 0;
-        if (background == 255) continue;
-        const u8 value = logoAt.At(left, right, rightWeight);
-        *line = alpha.pu8First ? Mix(*line, value, background) : value;
+        const u8 kept = opaque ? 0 : MixFour(alpha, left, right, rightWeight, scaling.lowerWeight);
+        if (kept == 255) continue;
+        const u8 value = MixFour(logo, left, right, rightWeight, scaling.lowerWeight);
+        *line = opaque ? value : Mix(*line, value, kept);
     }
 }
 

@@ -8,7 +8,7 @@
 namespace orv {
 
 struct ImgBannerHandle : ImgHandle {
-    ImgBannerLayer tLayer;
+    ImgBannerLayer layer;
 };
 
 namespace {
@@ -63,10 +63,10 @@ void Place(s32 start, s32 length, s32 reference, s32 picture, s32& placedStart, 
 }
 
 void ConvertColour(ImgBannerLayer& layer) {
-    const s32 r = layer.tParam.tBanner.u8R, g = layer.tParam.tBanner.u8G, b = layer.tParam.tBanner.u8B;
-    layer.u8Y = ClipU8((76 * r + 150 * g + 29 * b + 128) >> 8);
-    layer.u8U = ClipU8(((128 * b - 43 * r - 84 * g + 128) >> 8) + 128);
-    layer.u8V = ClipU8(((128 * r - 107 * g - 20 * b + 128) >> 8) + 128);
+    const s32 r = layer.param.tBanner.u8R, g = layer.param.tBanner.u8G, b = layer.param.tBanner.u8B;
+    layer.y = ClipU8((76 * r + 150 * g + 29 * b + 128) >> 8);
+    layer.u = ClipU8(((128 * b - 43 * r - 84 * g + 128) >> 8) + 128);
+    layer.v = ClipU8(((128 * r - 107 * g - 20 * b + 128) >> 8) + 128);
 }
 
 struct Area {
@@ -85,7 +85,7 @@ void Paint(const ImgLines& lines, const Area& area, u8 alpha, const u8 (&pattern
 }
 
 u32 Draw(const ImgBannerLayer& layer, ImgPicture planes) {
-    if (!ImgCompleteOverlayPlanes(layer.tParam.tPicture, planes)) return kErrors["ERR_IMG_BANNER_DATA_POINTER"];
+    if (!ImgCompleteOverlayPlanes(layer.param.tPicture, planes)) return kErrors["ERR_IMG_BANNER_DATA_POINTER"];
     ImgBannerDrawLayer(layer, planes);
     return 0;
 }
@@ -96,19 +96,19 @@ u32 ImgBannerSetLayer(ImgBannerLayer& layer, const ImgBannerParam& param) {
     const VidBannerPart& banner = param.tBanner;
     const VidOverlayPicture& picture = param.tPicture;
     if (const u32 error = Check(banner, picture)) return error;
-    layer.tParam = param;
-    Place(banner.l32Top, banner.l32Height, banner.l32RefHeight, picture.l32Height, layer.l32Top, layer.l32Height);
-    Place(banner.l32Left, banner.l32Width, banner.l32RefWidth, picture.l32Width, layer.l32Left, layer.l32Width);
+    layer.param = param;
+    Place(banner.l32Top, banner.l32Height, banner.l32RefHeight, picture.l32Height, layer.top, layer.height);
+    Place(banner.l32Left, banner.l32Width, banner.l32RefWidth, picture.l32Width, layer.left, layer.width);
     ConvertColour(layer);
     return 0;
 }
 
 void ImgBannerDrawLayer(const ImgBannerLayer& layer, const ImgPicture& planes) {
-    const VidOverlayPicture& format = layer.tParam.tPicture;
-    const u8 alpha = layer.tParam.tBanner.u8Alpha, y = layer.u8Y, u = layer.u8U, v = layer.u8V;
+    const VidOverlayPicture& format = layer.param.tPicture;
+    const u8 alpha = layer.param.tBanner.u8Alpha, y = layer.y, u = layer.u, v = layer.v;
     if (alpha == 0) return;
     const ImgLines luma = ImgLines::Luma(format, planes);
-    const Area area = {layer.l32Top, layer.l32Height, layer.l32Left, layer.l32Width};
+    const Area area = {layer.top, layer.height, layer.left, layer.width};
     const Area chromaArea = {area.top / 2, area.lines / 2, area.firstByte / 2, area.bytes / 2};
     const Area pairArea = {area.top / 2, area.lines / 2, area.firstByte, area.bytes};
     const Area packedArea = {area.top, area.lines, 2 * area.firstByte, 2 * area.bytes};
@@ -136,19 +136,19 @@ u32 ImgBannerOpen(ImgBannerHandle** handle, const ImgBannerParam* param, VideoMa
                                            kErrors["ERR_IMG_BANNER_GET_DMA_HANDLE"]};
     ImgBannerHandle* taken;
     if (const u32 error = ImgTakeHandle(taken, manager, kOpenErrors)) return error;
-    taken->tLayer = layer;
+    taken->layer = layer;
     *handle = taken;
     return 0;
 }
 
 u32 ImgBannerProcess(ImgBannerHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_BANNER_PROCESS_POINTER"];
-    return Draw(handle->tLayer, ImgContiguousPicture(handle->tLayer.tParam.tPicture, picture->pu8Y));
+    return Draw(handle->layer, ImgContiguousPicture(handle->layer.param.tPicture, picture->pu8Y));
 }
 
 u32 ImgBannerProcessPrivate(ImgBannerHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_BANNER_PROCESS_PRIVATE_POINTER"];
-    return Draw(handle->tLayer, *picture);
+    return Draw(handle->layer, *picture);
 }
 
 u32 ImgBannerClose(ImgBannerHandle* handle) {
@@ -159,7 +159,7 @@ u32 ImgBannerClose(ImgBannerHandle* handle) {
 
 u32 ImgBannerSetParam(ImgBannerHandle* handle, const ImgBannerParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_BANNER_SETPARAM_POINTER"];
-    return ImgBannerSetLayer(handle->tLayer, *param);
+    return ImgBannerSetLayer(handle->layer, *param);
 }
 
 u32 ImgBannerGetVersion(char* buffer, s32 length, s32* textLength) {
@@ -170,7 +170,7 @@ u32 ImgBannerGetVersion(char* buffer, s32 length, s32* textLength) {
 
 u32 ImgBannerGetStatus(ImgBannerHandle* handle, ImgBannerParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_BANNER_STATUS_INPUT_POINTER"];
-    *param = handle->tLayer.tParam;
+    *param = handle->layer.param;
     return 0;
 }
 

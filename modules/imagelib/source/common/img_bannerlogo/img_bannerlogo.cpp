@@ -48,25 +48,23 @@ constexpr s32 kPicModeFields = 16;
 
 // Where and when a logo is drawn. The window and all lengths are scaled to the picture.
 struct MovingLogo {
-    ImgBannerLogoEntry tEntry;  // as it was when the logo started
-    VidOverlayPicture tPicture;
-    s32 l32PauseDistanceX, l32PauseDistanceY;  // as the host gave them
-    bool bEnabled;
-    bool bSeen;
-    ImgLogoAxis tX, tY;
+    ImgBannerLogoEntry entry;  // as it was when the logo started
+    VidOverlayPicture picture;
+    s32 pauseDistanceX, pauseDistanceY;  // as the host gave them
+    bool enabled;
+    ImgLogoAxis x, y;
     s64 pictures;     // since the start
     s64 lastPicture;  // of a logo with a number of passes
-    ImgLogoMovement tMovement;
+    ImgLogoMovement movement;
 
-    bool IsOver() const { return tEntry.l32Passes > 0 && pictures > lastPicture; }
+    bool IsOver() const { return entry.l32Passes > 0 && pictures > lastPicture; }
 };
 
 struct Composition {
-    MovingLogo atLogo[IMG_BANNERLOGO_MAX];
-    ImgBannerLayer atBanner[IMG_BANNERLOGO_MAX];
-    VidOverlayPicture tPicture;
-    s32 l32LogoCount;
-    s32 l32BannerCount;
+    MovingLogo logos[IMG_BANNERLOGO_MAX];
+    ImgBannerLayer banners[IMG_BANNERLOGO_MAX];
+    VidOverlayPicture picture;
+    s32 logoCount, bannerCount;
 };
 
 bool DrawsFields(const VidOverlayPicture& picture) {
@@ -142,28 +140,36 @@ ImgLogoAxis StartAxis(const Route& route, s32 picture, s32 reference, bool field
     axis.pauseLength = route.pauseLength;
     if (route.step == 0) return axis;
 
-    const s64 direction = route.step < 0 ? -1 : 1;
-    const s64 stride = (std::abs(route.step) * s64{10} * picture / reference + 5) / 10;
-    axis.step = direction * std::max<s64>(stride, fieldLines ? 2 : 1);
+    const s64 rounded = (std::abs(route.step) * s64{10} * picture / reference + 5) / 10;
+    const s64 stride = std::max<s64>(rounded, fieldLines ? 2 : 1);
+    axis.step = route.step < 0 ? -stride : stride;
     if (fieldLines) axis.window &= ~s64{3};
-    if (route.pauseDistance != -1)
-        axis.pauseDistance = std::abs(scaled(route.pauseDistance)) / std::abs(axis.step) * std::abs(axis.step);
+    if (route.pauseDistance != -1) axis.pauseDistance = std::abs(scaled(route.pauseDistance)) / stride * stride;
     return axis;
 }
 
 void StartLogo(MovingLogo& logo, const ImgBannerLogoEntry& entry, const VidOverlayPicture& picture) {
-    logo.tEntry = entry;
-    logo.tPicture = picture;
-    logo.bSeen = false;
+    logo.entry = entry;
+    logo.picture = picture;
     logo.pictures = 0;
-    logo.tMovement = {};
-    logo.tX = StartAxis({entry.l32WindowLeft, entry.l32WindowWidth, entry.l32LogoWidth, entry.l32StartX, entry.s16StepX,
-                         entry.l32PauseDistanceX, entry.l32PauseLength},
-                        picture.l32Width, entry.l32RefWidth, false);
-    logo.tY = StartAxis({entry.l32WindowTop, entry.l32WindowHeight, entry.l32LogoHeight, entry.l32StartY,
-                         -entry.s16StepY, entry.l32PauseDistanceY, entry.l32PauseLength},
-                        picture.l32Height, entry.l32RefHeight, DrawsFields(picture));
-    logo.lastPicture = std::max(logo.tX.PicturesFor(entry.l32Passes), logo.tY.PicturesFor(entry.l32Passes));
+    logo.movement = {};
+    logo.x = StartAxis({.window = entry.l32WindowLeft,
+                        .windowLength = entry.l32WindowWidth,
+                        .logo = entry.l32LogoWidth,
+                        .start = entry.l32StartX,
+                        .step = entry.s16StepX,
+                        .pauseDistance = entry.l32PauseDistanceX,
+                        .pauseLength = entry.l32PauseLength},
+                       picture.l32Width, entry.l32RefWidth, false);
+    logo.y = StartAxis({.window = entry.l32WindowTop,
+                        .windowLength = entry.l32WindowHeight,
+                        .logo = entry.l32LogoHeight,
+                        .start = entry.l32StartY,
+                        .step = -entry.s16StepY,
+                        .pauseDistance = entry.l32PauseDistanceY,
+                        .pauseLength = entry.l32PauseLength},
+                       picture.l32Height, entry.l32RefHeight, DrawsFields(picture));
+    logo.lastPicture = std::max(logo.x.PicturesFor(entry.l32Passes), logo.y.PicturesFor(entry.l32Passes));
 }
 
 // Everything that makes a logo start again when it changes. A moving logo goes on when only its start is another.
@@ -220,56 +226,52 @@ ImgLogoParam LogoParam(const ImgBannerLogoEntry& entry, const VidOverlayPicture&
 }
 
 u32 DrawLogo(MovingLogo& logo, const ImgPicture& planes) {
-    const Place x = FindPlace(logo.tX, false), y = FindPlace(logo.tY, DrawsFields(logo.tPicture));
+    const Place x = FindPlace(logo.x, false), y = FindPlace(logo.y, DrawsFields(logo.picture));
     ImgLogoLayer layer = {};
-    layer.tMovement = logo.tMovement;
-    if (const u32 error = ImgLogoSetLayer(layer, LogoParam(logo.tEntry, logo.tPicture, x, y))) return error;
+    layer.movement = logo.movement;
+    if (const u32 error = ImgLogoSetLayer(layer, LogoParam(logo.entry, logo.picture, x, y))) return error;
     ImgLogoDrawLayer(layer, planes);
-    logo.tMovement = layer.tMovement;
+    logo.movement = layer.movement;
     return 0;
 }
 
 // Where a logo waits that has made its passes.
 void Park(MovingLogo& logo) {
-    if (logo.tX.step != 0)
-        logo.tX.position = logo.tX.step > 0 ? -logo.tX.logo : logo.tX.windowLength;
-    else if (logo.tY.step != 0)
-        logo.tY.position = logo.tY.step < 0 ? -logo.tY.logo : logo.tY.windowLength;
+    if (logo.x.step != 0)
+        logo.x.position = logo.x.step > 0 ? -logo.x.logo : logo.x.windowLength;
+    else if (logo.y.step != 0)
+        logo.y.position = logo.y.step < 0 ? -logo.y.logo : logo.y.windowLength;
 }
 
 // Draws a logo with its banner, if it has one, and moves it on.
 u32 DrawNext(MovingLogo& logo, const ImgBannerLayer* banner, const ImgPicture& planes) {
-    if (!logo.bEnabled) return 0;
+    if (!logo.enabled) return 0;
     ++logo.pictures;
-    if (logo.tEntry.l32Passes == 0 || logo.IsOver()) {
+    if (logo.entry.l32Passes == 0 || logo.IsOver()) {
         Park(logo);
         return 0;
     }
     if (banner) ImgBannerDrawLayer(*banner, planes);
-    if (logo.tX.IsOutside()) {
-        logo.tX.ComeBack(logo.bSeen);
-        return 0;
-    }
-    if (logo.tY.IsOutside()) {
-        logo.tY.ComeBack(logo.bSeen);
+    for (ImgLogoAxis* axis : {&logo.x, &logo.y}) {
+        if (!axis->IsOutside()) continue;
+        axis->ComeBack();
         return 0;
     }
     if (const u32 error = DrawLogo(logo, planes)) return error;
-    logo.tX.Advance();
-    logo.tY.Advance();
-    logo.bSeen = true;
+    logo.x.Advance();
+    logo.y.Advance();
     return 0;
 }
 
 u32 DrawAll(Composition& composition, ImgPicture planes) {
-    if (!ImgCompleteOverlayPlanes(composition.tPicture, planes)) return kErrors["ERR_IMG_BANNERLOGO_DATA_POINTER"];
-    const s32 logos = composition.l32LogoCount, banners = composition.l32BannerCount;
+    if (!ImgCompleteOverlayPlanes(composition.picture, planes)) return kErrors["ERR_IMG_BANNERLOGO_DATA_POINTER"];
+    const s32 logos = composition.logoCount, banners = composition.bannerCount;
     for (s32 i = 0; i < logos; ++i) {
-        const ImgBannerLayer* banner = i < banners ? &composition.atBanner[i] : nullptr;
-        if (const u32 error = DrawNext(composition.atLogo[i], banner, planes)) return error;
+        const ImgBannerLayer* banner = i < banners ? &composition.banners[i] : nullptr;
+        if (const u32 error = DrawNext(composition.logos[i], banner, planes)) return error;
     }
     for (s32 i = logos; i < banners; ++i)
-        ImgBannerDrawLayer(composition.atBanner[i], planes);
+        ImgBannerDrawLayer(composition.banners[i], planes);
     return 0;
 }
 
@@ -282,21 +284,21 @@ bool IsSameFormat(const VidOverlayPicture& a, const VidOverlayPicture& b) {
 
 // Starts the logo of an entry, or leaves it on its way when the entry asks for that.
 u32 SetLogo(MovingLogo& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture& picture) {
-    const bool isNew = !logo.tEntry.pu8Logo;
+    const bool isNew = !logo.entry.pu8Logo;
     const auto* item = FindParamItem<const VidLogoStepItem>(entry.ptItem, VID_ITEM_LOGO_STEP);
     if (item && !item->l32Apply && !isNew)
-        return logo.bEnabled && !IsSameFormat(picture, logo.tPicture) ? kErrors["ERR_IMG_BANNERLOGO_SET_ENABLE"] : 0;
+        return logo.enabled && !IsSameFormat(picture, logo.picture) ? kErrors["ERR_IMG_BANNERLOGO_SET_ENABLE"] : 0;
 
     const s32 pauseDistanceX = entry.l32PauseDistanceX, pauseDistanceY = entry.l32PauseDistanceY;
     MarkUnreachablePause(entry.l32PauseDistanceX, entry.s16StepX);
     MarkUnreachablePause(entry.l32PauseDistanceY, entry.s16StepY);
-    logo.bEnabled = !item || item->l32Enable;
-    if (!item && !isNew && !logo.IsOver() && IsSameFormat(picture, logo.tPicture) &&
-        Identity(entry) == Identity(logo.tEntry))
+    logo.enabled = !item || item->l32Enable;
+    if (!item && !isNew && !logo.IsOver() && IsSameFormat(picture, logo.picture) &&
+        Identity(entry) == Identity(logo.entry))
         return 0;
     StartLogo(logo, entry, picture);
-    logo.l32PauseDistanceX = pauseDistanceX;
-    logo.l32PauseDistanceY = pauseDistanceY;
+    logo.pauseDistanceX = pauseDistanceX;
+    logo.pauseDistanceY = pauseDistanceY;
     ImgLogoLayer trial = {};
     return ImgLogoSetLayer(trial, LogoParam(entry, picture, {}, {}));
 }
@@ -323,12 +325,12 @@ u32 SetAll(Composition& composition, ImgBannerLogoParam& param) {
     if (const u32 error = CheckParam(param)) return error;
     Composition changed = composition;
     for (s32 i = 0; i < param.l32LogoCount; ++i)
-        if (const u32 error = SetLogo(changed.atLogo[i], param.atLogo[i], param.tPicture)) return error;
+        if (const u32 error = SetLogo(changed.logos[i], param.atLogo[i], param.tPicture)) return error;
     for (s32 i = 0; i < param.l32BannerCount; ++i)
-        if (const u32 error = SetBanner(changed.atBanner[i], param.atBanner[i], param.tPicture)) return error;
-    changed.tPicture = param.tPicture;
-    changed.l32LogoCount = param.l32LogoCount;
-    changed.l32BannerCount = param.l32BannerCount;
+        if (const u32 error = SetBanner(changed.banners[i], param.atBanner[i], param.tPicture)) return error;
+    changed.picture = param.tPicture;
+    changed.logoCount = param.l32LogoCount;
+    changed.bannerCount = param.l32BannerCount;
     composition = changed;
     return 0;
 }
@@ -336,8 +338,8 @@ u32 SetAll(Composition& composition, ImgBannerLogoParam& param) {
 // The host's entry with what the logo does now, in picture pixels.
 void ReportLogo(const MovingLogo& logo, ImgBannerLogoEntry& entry) {
     const void* item = entry.ptItem;
-    const ImgLogoAxis &x = logo.tX, &y = logo.tY;
-    entry = logo.tEntry;
+    const ImgLogoAxis &x = logo.x, &y = logo.y;
+    entry = logo.entry;
     entry.ptItem = item;
     entry.l32LogoWidth = static_cast<s32>(x.logo);
     entry.l32LogoHeight = static_cast<s32>(y.logo);
@@ -345,8 +347,8 @@ void ReportLogo(const MovingLogo& logo, ImgBannerLogoEntry& entry) {
     entry.l32StartY = static_cast<s32>(y.position);
     entry.s16StepX = static_cast<s16>(x.step);
     entry.s16StepY = static_cast<s16>(-y.step);
-    entry.l32PauseDistanceX = logo.l32PauseDistanceX;
-    entry.l32PauseDistanceY = logo.l32PauseDistanceY;
+    entry.l32PauseDistanceX = logo.pauseDistanceX;
+    entry.l32PauseDistanceY = logo.pauseDistanceY;
     entry.l32WindowTop = static_cast<s32>(y.window);
     entry.l32WindowLeft = static_cast<s32>(x.window);
     entry.l32WindowWidth = static_cast<s32>(x.windowLength);
@@ -356,7 +358,7 @@ void ReportLogo(const MovingLogo& logo, ImgBannerLogoEntry& entry) {
 }  // namespace
 
 struct ImgBannerLogoHandle : ImgHandle {
-    Composition tComposition;
+    Composition composition;
 };
 
 u32 ImgBannerLogoOpen(ImgBannerLogoHandle** handle, ImgBannerLogoParam* param, VideoManager* manager) {
@@ -366,19 +368,19 @@ u32 ImgBannerLogoOpen(ImgBannerLogoHandle** handle, ImgBannerLogoParam* param, V
     constexpr u32 kNoMemory = kErrors["ERR_IMG_BANNERLOGO_MALLOC_MEMORY"];
     ImgBannerLogoHandle* taken;
     if (const u32 error = ImgTakeHandle(taken, manager, {kNoMemory, kNoMemory, kNoMemory})) return error;
-    taken->tComposition = composition;
+    taken->composition = composition;
     *handle = taken;
     return 0;
 }
 
 u32 ImgBannerLogoProcess(ImgBannerLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_BANNERLOGO_PROCESS_POINTER"];
-    return DrawAll(handle->tComposition, ImgContiguousPicture(handle->tComposition.tPicture, picture->pu8Y));
+    return DrawAll(handle->composition, ImgContiguousPicture(handle->composition.picture, picture->pu8Y));
 }
 
 u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_BANNERLOGO_PROCESS_PRIVATE_POINTER"];
-    return DrawAll(handle->tComposition, *picture);
+    return DrawAll(handle->composition, *picture);
 }
 
 u32 ImgBannerLogoClose(ImgBannerLogoHandle* handle) {
@@ -389,7 +391,7 @@ u32 ImgBannerLogoClose(ImgBannerLogoHandle* handle) {
 
 u32 ImgBannerLogoSetParam(ImgBannerLogoHandle* handle, ImgBannerLogoParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_BANNERLOGO_SETPARAM_POINTER"];
-    return SetAll(handle->tComposition, *param);
+    return SetAll(handle->composition, *param);
 }
 
 u32 ImgBannerLogoGetVersion(char* buffer, s32 length, s32* textLength) {
@@ -400,14 +402,14 @@ u32 ImgBannerLogoGetVersion(char* buffer, s32 length, s32* textLength) {
 
 u32 ImgBannerLogoGetStatus(ImgBannerLogoHandle* handle, ImgBannerLogoParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_BANNERLOGO_STATUS_INPUT_POINTER"];
-    const Composition& composition = handle->tComposition;
-    param->tPicture = composition.tPicture;
-    param->l32LogoCount = composition.l32LogoCount;
-    param->l32BannerCount = composition.l32BannerCount;
-    for (s32 i = 0; i < composition.l32LogoCount; ++i)
-        ReportLogo(composition.atLogo[i], param->atLogo[i]);
-    for (s32 i = 0; i < composition.l32BannerCount; ++i)
-        param->atBanner[i] = composition.atBanner[i].tParam.tBanner;
+    const Composition& composition = handle->composition;
+    param->tPicture = composition.picture;
+    param->l32LogoCount = composition.logoCount;
+    param->l32BannerCount = composition.bannerCount;
+    for (s32 i = 0; i < composition.logoCount; ++i)
+        ReportLogo(composition.logos[i], param->atLogo[i]);
+    for (s32 i = 0; i < composition.bannerCount; ++i)
+        param->atBanner[i] = composition.banners[i].param.tBanner;
     return 0;
 }
 

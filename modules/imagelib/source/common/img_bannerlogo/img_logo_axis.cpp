@@ -17,7 +17,7 @@ void ImgLogoAxis::Advance() {
     }
 }
 
-void ImgLogoAxis::ComeBack(bool wasSeen) {
+void ImgLogoAxis::ComeBack() {
     const bool pauseBegins = pauseDistance > 0 && moves * std::abs(step) == pauseDistance;
     if (pauseBegins || (pause > 0 && pause < pauseLength)) {
         moves = 0;
@@ -26,10 +26,7 @@ void ImgLogoAxis::ComeBack(bool wasSeen) {
     }
     pause = 0;
     ++moves;
-    // What was seen leaving comes in at the other side; what began outside comes in where its step leads inside.
-    const bool isBehindEnd = position >= VisibleEnd();
-    const bool entersAtStart = isBehindEnd ? wasSeen || step > 0 : !wasSeen && step >= 0;
-    position = (entersAtStart ? VisibleStart() - logo : VisibleEnd()) + step;
+    position = (step > 0 ? VisibleStart() - logo : VisibleEnd()) + step;
 }
 
 s64 ImgLogoAxis::PicturesFor(s32 passes) const {

@@ -8,7 +8,7 @@
 namespace orv {
 
 struct ImgLogoHandle : ImgHandle {
-    ImgLogoLayer tLayer;
+    ImgLogoLayer layer;
 };
 
 namespace {
@@ -93,10 +93,11 @@ bool ChooseSampling(const VidLogoPart& logo, const VidOverlayPicture& picture, I
 
 u32 CheckPlace(const VidLogoPart& logo, const VidOverlayPicture& picture, const ImgLogoSampling& sampling) {
     const bool text = logo.l32TextMode == 1;
-    const s64 width = s64{logo.l32LogoWidth} * (text ? sampling.l32Columns : 1);
-    const s64 height = s64{logo.l32LogoHeight} * (text ? sampling.l32Lines : 1);
+    const s64 width = s64{logo.l32LogoWidth} * (text ? sampling.columns : 1);
+    const s64 height = s64{logo.l32LogoHeight} * (text ? sampling.lines : 1);
     if (width <= 0 || width % 2) return kErrors["ERR_IMG_LOGO_FG_WIDTH"];
     if (height <= 0 || height % 2) return kErrors["ERR_IMG_LOGO_FG_HEIGHT"];
+    if (s64{logo.l32LogoWidth} * logo.l32LogoHeight > PTRDIFF_MAX / 2) return kErrors["ERR_IMG_LOGO_FG_HEIGHT"];
     if (logo.l32Top > picture.l32Height || logo.l32Top < 0) return kErrors["ERR_IMG_LOGO_FG_TOP"];
     if (logo.l32Left > picture.l32Width || logo.l32Left < 0) return kErrors["ERR_IMG_LOGO_FG_LEFT"];
     if (logo.l32Top % 2) return kErrors["ERR_IMG_LOGO_FG_TOP"];
@@ -119,7 +120,7 @@ u32 CheckText(const VidLogoPart& logo) {
 }
 
 u32 Draw(ImgLogoLayer& layer, ImgPicture planes) {
-    if (!ImgCompleteOverlayPlanes(layer.tParam.tPicture, planes)) return kErrors["ERR_IMG_LOGO_DATA_POINTER"];
+    if (!ImgCompleteOverlayPlanes(layer.param.tPicture, planes)) return kErrors["ERR_IMG_LOGO_DATA_POINTER"];
     ImgLogoDrawLayer(layer, planes);
     return 0;
 }
@@ -137,11 +138,11 @@ u32 ImgLogoSetLayer(ImgLogoLayer& layer, const ImgLogoParam& param) {
                    : kErrors["ERR_IMG_LOGO_WIDTH_UNMATCHED"];
     if (const u32 error = CheckPlace(logo, picture, sampling)) return error;
     if (const u32 error = CheckText(logo)) return error;
-    layer.tParam = param;
-    layer.tSampling = sampling;
-    layer.bTextFresh = true;
+    layer.param = param;
+    layer.sampling = sampling;
+    layer.textFresh = true;
     if (!logo.l32Top && !logo.l32Left && !logo.l32CutTop && !logo.l32CutBottom && !logo.l32CutLeft && !logo.l32CutRight)
-        layer.tMovement = {};
+        layer.movement = {};
     return 0;
 }
 
@@ -154,19 +155,19 @@ u32 ImgLogoOpen(ImgLogoHandle** handle, const ImgLogoParam* param, VideoManager*
     if (const u32 error = ImgLogoSetLayer(layer, *param)) return error;
     ImgLogoHandle* taken;
     if (const u32 error = ImgTakeHandle(taken, manager, kOpenErrors)) return error;
-    taken->tLayer = layer;
+    taken->layer = layer;
     *handle = taken;
     return 0;
 }
 
 u32 ImgLogoProcess(ImgLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_LOGO_PROCESS_POINTER"];
-    return Draw(handle->tLayer, ImgContiguousPicture(handle->tLayer.tParam.tPicture, picture->pu8Y));
+    return Draw(handle->layer, ImgContiguousPicture(handle->layer.param.tPicture, picture->pu8Y));
 }
 
 u32 ImgLogoProcessPrivate(ImgLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_LOGO_PROCESS_PRIVATE_POINTER"];
-    return Draw(handle->tLayer, *picture);
+    return Draw(handle->layer, *picture);
 }
 
 u32 ImgLogoClose(ImgLogoHandle* handle) {
@@ -177,7 +178,7 @@ u32 ImgLogoClose(ImgLogoHandle* handle) {
 
 u32 ImgLogoSetParam(ImgLogoHandle* handle, const ImgLogoParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_LOGO_SETPARAM_POINTER"];
-    return ImgLogoSetLayer(handle->tLayer, *param);
+    return ImgLogoSetLayer(handle->layer, *param);
 }
 
 u32 ImgLogoGetVersion(char* buffer, s32 length, s32* textLength) {
@@ -188,7 +189,7 @@ u32 ImgLogoGetVersion(char* buffer, s32 length, s32* textLength) {
 
 u32 ImgLogoGetStatus(ImgLogoHandle* handle, ImgLogoParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_LOGO_STATUS_INPUT_POINTER"];
-    *param = handle->tLayer.tParam;
+    *param = handle->layer.param;
     return 0;
 }
 

@@ -28,8 +28,8 @@ struct Source {
     ptrdiff_t stride;
     s32 step;
 
-    ImgLogoLine At(s64 line, s64 sample) const {
-        return {first ? first + static_cast<ptrdiff_t>(line * stride + sample * step) : nullptr, step};
+    const u8* At(s64 line, s64 sample) const {
+        return first ? first + static_cast<ptrdiff_t>(line * stride + sample * step) : nullptr;
     }
 };
 
@@ -112,25 +112,19 @@ Component Chroma(const Scene& scene, s32 index) {
 // ---- Lines ------------------------------------------------------------------------------------------------------
 
 void DrawLine(const Component& component, u8* target, const Span& columns, s64 line, s32 lastLine) {
-    const s64 upper = std::min<s64>(line / kOne, lastLine);
+    const s64 upper = std::min<s64>(line / kOne, lastLine), lower = std::min<s64>(upper + 1, lastLine);
     const s32 lowerWeight = static_cast<s32>(line % kOne / kEighth);
+    const Source &logo = component.logo, &alpha = component.alpha;
     if (lowerWeight == 0 && columns.start % kOne == 0 && columns.step % kOne == 0) {
-        ImgLogoLine logo = component.logo.At(upper, columns.start / kOne);
-        ImgLogoLine alpha = component.alpha.At(upper, columns.start / kOne);
-        logo.l32Step *= static_cast<s32>(columns.step / kOne);
-        alpha.l32Step *= static_cast<s32>(columns.step / kOne);
-        ImgLogoBlend_c(target, component.step, logo, alpha, columns.count);
-        return;
+        const s64 first = columns.start / kOne;
+        const s32 step = static_cast<s32>(columns.step / kOne);
+        ImgLogoBlend_c(target, component.step, {logo.At(upper, first), logo.step * step},
+                       {alpha.At(upper, first), alpha.step * step}, columns.count);
+    } else {
+        ImgLogoBlendScaled_c(target, component.step, {logo.At(upper, 0), logo.At(lower, 0), logo.step},
+                             {alpha.At(upper, 0), alpha.At(lower, 0), alpha.step}, columns.count,
+                             {lowerWeight, columns.start, columns.step, columns.last});
     }
-    const bool hasLower = upper < lastLine;
-    ImgLogoBlendScaled_c(target, component.step, component.logo.At(upper, 0), component.alpha.At(upper, 0),
-                         columns.count,
-                         {.logoToLower = hasLower ? component.logo.stride : 0,
-                          .alphaToLower = hasLower ? component.alpha.stride : 0,
-                          .l32LowerWeight = lowerWeight,
-                          .start = columns.start,
-                          .step = columns.step,
-                          .l32LastColumn = columns.last});
 }
 
 // The content of odd lines is drawn shift pixels further left, or right when negative, within the same edges.
@@ -143,8 +137,7 @@ void Draw(const Component& component, const Span& columns, const Span& lines, s3
     }
 }
 
-// ---- Logos at the picture's scale, or every second or fourth pixel of them
-// --------------------------------------------
+// ---- Logos at the picture's scale, or every second or fourth pixel of them --------------------------------------
 
 // What is drawn of the logo, in its own pixels.
 struct Part {
@@ -154,12 +147,12 @@ struct Part {
 // The cuts count units of so many logo pixels.
 Part VisiblePart(const Scene& scene, const ImgLogoSampling& sampling, const ImgLogoSampling& cutUnit) {
     const VidLogoPart& logo = scene.logo;
-    const s64 wholePairs = scene.packed || scene.fields ? ~s64{1} : ~s64{0};
-    const s64 left = s64{logo.l32CutLeft} * cutUnit.l32Columns & wholePairs;
-    const s64 right = s64{logo.l32CutRight} * cutUnit.l32Columns & wholePairs;
-    const s64 top = s64{logo.l32CutTop} * cutUnit.l32Lines, bottom = s64{logo.l32CutBottom} * cutUnit.l32Lines;
-    return {left, top, std::min(logo.l32LogoWidth - left - right, scene.FreeColumns() * sampling.l32Columns),
-            std::min(logo.l32LogoHeight - top - bottom, scene.FreeLines() * sampling.l32Lines)};
+    const s64 evenOnly = scene.packed || scene.fields ? ~s64{1} : ~s64{0};  // keeps chroma pairs whole
+    const s64 left = s64{logo.l32CutLeft} * cutUnit.columns & evenOnly;
+    const s64 right = s64{logo.l32CutRight} * cutUnit.columns & evenOnly;
+    const s64 top = s64{logo.l32CutTop} * cutUnit.lines, bottom = s64{logo.l32CutBottom} * cutUnit.lines;
+    return {left, top, std::min(logo.l32LogoWidth - left - right, scene.FreeColumns() * sampling.columns),
+            std::min(logo.l32LogoHeight - top - bottom, scene.FreeLines() * sampling.lines)};
 }
 
 Span SampledColumns(const Component& component, const Part& part, s32 step) {
@@ -174,17 +167,17 @@ Span SampledLines(const Component& component, const Part& part, s32 step, bool f
 
 void DrawSampled(const Scene& scene, const ImgLogoSampling& sampling, s32 shift) {
     Part part = VisiblePart(scene, sampling, sampling);
-    if (!scene.packed) part.columns &= ~s64{sampling.l32Columns == 4 ? 7 : 3};
+    if (!scene.packed) part.columns &= ~s64{sampling.columns == 4 ? 7 : 3};
     const auto draw = [&](const Component& component, s32 pixels) {
-        Draw(component, SampledColumns(component, part, sampling.l32Columns),
-             SampledLines(component, part, sampling.l32Lines, scene.fields), pixels);
+        Draw(component, SampledColumns(component, part, sampling.columns),
+             SampledLines(component, part, sampling.lines, scene.fields), pixels);
     };
     if (scene.packed) return draw(PackedSamples(scene, 0, 4), shift / 2 * 2);
     for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)})
         draw(component, shift);
 }
 
-// ---- Logos scaled to the picture -----------------------------------------------------------------------------------
+// ---- Logos scaled to the picture --------------------------------------------------------------------------------
 
 // Samples first to end - 1 of a logo that is scaled so that its first and last sample stay the first and the last.
 Span ScaledSpan(s64 logo, s64 scaled, s64 first, s64 end) {
@@ -271,11 +264,11 @@ void DrawLetter(Component letter, const Span& columns, const Span& lines, bool f
 }
 
 void DrawText(const Scene& scene, ImgLogoLayer& layer) {
-    const ImgLogoSampling& sampling = layer.tSampling;
+    const ImgLogoSampling& sampling = layer.sampling;
     Part part = VisiblePart(scene, sampling, {1, 1});
     part.columns &= ~s64{3};
-    const auto columnsOf = [&](const Component& c) { return SampledColumns(c, part, sampling.l32Columns); };
-    const auto linesOf = [&](const Component& c) { return SampledLines(c, part, sampling.l32Lines, scene.fields); };
+    const auto columnsOf = [&](const Component& c) { return SampledColumns(c, part, sampling.columns); };
+    const auto linesOf = [&](const Component& c) { return SampledLines(c, part, sampling.lines, scene.fields); };
     for (const Component& chroma : {Chroma(scene, 0), Chroma(scene, 1)})
         Draw(chroma, columnsOf(chroma), linesOf(chroma), 0);
 
@@ -283,12 +276,12 @@ void DrawText(const Scene& scene, ImgLogoLayer& layer) {
     const Span columns = columnsOf(luma), lines = linesOf(luma);
     // Of two columns the second is drawn, of two lines the first.
     const auto column = [&](s64 x) {
-        return static_cast<s32>(Clip3<s64>(0, part.columns, x - part.column) / sampling.l32Columns);
+        return static_cast<s32>(Clip3<s64>(0, part.columns, x - part.column) / sampling.columns);
     };
     const auto line = [&](s64 y) {
-        return static_cast<s32>((Clip3<s64>(0, part.lines, y - part.line) + sampling.l32Lines - 1) / sampling.l32Lines);
+        return static_cast<s32>((Clip3<s64>(0, part.lines, y - part.line) + sampling.lines - 1) / sampling.lines);
     };
-    u8* colour = layer.au8TextLuma;
+    u8* colour = layer.textLuma;
     ForEachLetter(scene.logo, [&](const Part& letter) {
         const s32 left = column(letter.column), right = column(letter.column + letter.columns);
         const s32 top = line(letter.line), bottom = line(letter.line + letter.lines);
@@ -296,25 +289,25 @@ void DrawText(const Scene& scene, ImgLogoLayer& layer) {
         Component cell = luma;
         cell.top += top;
         cell.left += left * luma.step;
-        DrawLetter(cell, columns.Between(left, right), lines.Between(top, bottom), scene.fields, layer.bTextFresh,
+        DrawLetter(cell, columns.Between(left, right), lines.Between(top, bottom), scene.fields, layer.textFresh,
                    *colour++);
     });
 }
 
-// ---- Movement -----------------------------------------------------------------------------------------------------
+// ---- Movement ---------------------------------------------------------------------------------------------------
 
 s32 MeasureStep(const ImgLogoMovement& before, const VidLogoPart& now) {
-    if (now.l32CutLeft != before.l32CutLeft) return now.l32CutLeft - before.l32CutLeft;
-    if (now.l32CutRight > before.l32CutRight) return before.l32CutRight - now.l32CutRight;
-    return before.l32Left - now.l32Left;
+    if (now.l32CutLeft != before.cutLeft) return now.l32CutLeft - before.cutLeft;
+    if (now.l32CutRight > before.cutRight) return before.cutRight - now.l32CutRight;
+    return before.left - now.l32Left;
 }
 
 // The shift of odd lines, which show a later moment: half of a picture's step.
 s32 FollowMovement(ImgLogoMovement& movement, const VidLogoPart& logo) {
-    const bool moved = logo.l32Left != movement.l32Left || logo.l32CutLeft != movement.l32CutLeft ||
-                       logo.l32CutRight != movement.l32CutRight;
-    const s32 step = !moved ? 0 : movement.l32Pictures == 1 ? MeasureStep(movement, logo) : movement.l32Step;
-    movement = {logo.l32Left, logo.l32CutLeft, logo.l32CutRight, step, std::min(movement.l32Pictures + 1, 2)};
+    const bool moved =
+        logo.l32Left != movement.left || logo.l32CutLeft != movement.cutLeft || logo.l32CutRight != movement.cutRight;
+    const s32 step = !moved ? 0 : movement.pictures == 1 ? MeasureStep(movement, logo) : movement.step;
+    movement = {logo.l32Left, logo.l32CutLeft, logo.l32CutRight, step, std::min(movement.pictures + 1, 2)};
     const s32 shift = std::abs(step) / 2 % 256;
     return step < 0 ? -shift : shift;
 }
@@ -322,18 +315,18 @@ s32 FollowMovement(ImgLogoMovement& movement, const VidLogoPart& logo) {
 }  // namespace
 
 void ImgLogoDrawLayer(ImgLogoLayer& layer, const ImgPicture& planes) {
-    const VidOverlayPicture& picture = layer.tParam.tPicture;
-    const Scene scene = {layer.tParam.tLogo, picture, planes, ImgIsPacked(picture.l32YuvType),
+    const VidOverlayPicture& picture = layer.param.tPicture;
+    const Scene scene = {layer.param.tLogo, picture, planes, ImgIsPacked(picture.l32YuvType),
                          picture.l32ImageType == VID_IMAGE_FIELD};
-    const ImgLogoSampling& sampling = layer.tSampling;
-    const bool scaled = sampling.l32Columns == 0;
-    if (scene.logo.l32TextMode == 1 && sampling.l32Columns <= 2) {
+    const ImgLogoSampling& sampling = layer.sampling;
+    const bool scaled = sampling.columns == 0;
+    if (scene.logo.l32TextMode == 1 && sampling.columns <= 2) {
         DrawText(scene, layer);
-        layer.bTextFresh = false;
+        layer.textFresh = false;
         return;
     }
     const bool smooth = scene.fields || (scaled ? picture.l32PicMode == kPicModeSmooth : scene.packed);
-    const s32 shift = smooth ? FollowMovement(layer.tMovement, scene.logo) : 0;
+    const s32 shift = smooth ? FollowMovement(layer.movement, scene.logo) : 0;
     if (!scaled)
         DrawSampled(scene, sampling, shift);
     else if (scene.packed)
