@@ -1,8 +1,9 @@
 #include "imagelib/include/img_banner_layer.h"
 
 namespace orv {
-
+namespace {
 constexpr s32 kBlock = 16;  // bytes that the compiler handles at once
+}
 
 void ImgBannerFill_c(u8* line, s32 bytes, const u8 (&pattern)[4]) {
     u8 block[kBlock];

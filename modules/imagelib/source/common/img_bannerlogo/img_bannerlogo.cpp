@@ -44,8 +44,6 @@ constexpr const char* kNames[] = {"ERR_IMG_BANNERLOGO_OPEN_POINTER",
                                   "ERR_IMG_BANNERLOGO_END"};
 constexpr ErrorNames kErrors(0xC140003C, kNames);
 
-constexpr s32 kPicModeFields = 16;
-
 // Where and when a logo is drawn. The window and all lengths are scaled to the picture.
 struct MovingLogo {
     ImgBannerLogoEntry entry;  // as it was when the logo started
@@ -68,7 +66,7 @@ struct Composition {
 };
 
 bool DrawsFields(const VidOverlayPicture& picture) {
-    return picture.l32ImageType == VID_IMAGE_FIELD || picture.l32PicMode == kPicModeFields;
+    return picture.l32ImageType == VID_IMAGE_FIELD || picture.l32PicMode == IMG_PICMODE_FIELDS;
 }
 
 // ---- Checks -----------------------------------------------------------------------------------------------------

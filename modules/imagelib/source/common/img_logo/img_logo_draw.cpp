@@ -7,7 +7,6 @@
 namespace orv {
 namespace {
 
-constexpr s32 kPicModeSmooth = 16;
 constexpr u8 kTextLight = 240;
 constexpr u8 kTextDark = 16;
 constexpr s64 kOne = 1 << 16;      // one logo sample in a Span
@@ -325,7 +324,7 @@ void ImgLogoDrawLayer(ImgLogoLayer& layer, const ImgPicture& planes) {
         layer.textFresh = false;
         return;
     }
-    const bool smooth = scene.fields || (scaled ? picture.l32PicMode == kPicModeSmooth : scene.packed);
+    const bool smooth = scene.fields || (scaled ? picture.l32PicMode == IMG_PICMODE_FIELDS : scene.packed);
     const s32 shift = smooth ? FollowMovement(layer.movement, scene.logo) : 0;
     if (!scaled)
         DrawSampled(scene, sampling, shift);
