@@ -69,6 +69,23 @@ TEST_P(DecoderFrame, DeliversTheCodecsPictures) {
     }
 }
 
+TEST_P(DecoderFrame, CountsNoStridesInPackedOutput) {
+    VidDecParam param = Param(VID_CODEC_H264, 64, 48);
+    param.tOutput.u32YuvType = VID_YUV_422;
+    param.tOutput.l32YStride = 128;  // in bytes, as some hosts give it
+    ASSERT_EQ(0u, Open(param));
+    for (int i = 0; i < 2; ++i) {
+        picture_.assign(64 * 48 * 2, 0);
+        EXPECT_EQ(0u, Decode());
+        EXPECT_EQ(FakeSample(2, 0, 0), picture_[picture_.size() - 2]);
+        EXPECT_EQ(FakeSample(0, 0, 1), picture_[129]);
+        EXPECT_EQ(0u, Change(param));
+    }
+    param.tOutput.u32YuvType = VID_YUV_NV12;  // Open takes it
+    EXPECT_EQ("ERR_VID_DEC_OPEN_OUTPUT_YUVTYPE_UNSUPPORT", DecoderErrorName(Change(param)));
+    Close();
+}
+
 TEST_P(DecoderFrame, PassesOnWhatTheCodecAnswers) {
     ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
     for (const uint32_t answer : {VID_NO_PICTURE, kFakeCodecError}) {

@@ -280,6 +280,21 @@ TEST_P(EncoderFrame, TellsWhetherSomethingMoved) {
     Close();
 }
 
+TEST_P(EncoderFrame, CodesAKeyPictureWhenTheSceneChanges) {
+    VidEncParam param = Param(VID_CODEC_JPEG, 720, 480);
+    param.tInput.u32YuvType = VID_YUV_422;
+    ASSERT_EQ(0u, Open(param));
+    struct Case {
+        uint8_t sample;
+        int32_t asked, forced;
+    };
+    for (const Case& c : {Case{50, 1, 1}, Case{50, 0, 0}, Case{200, 0, 1}, Case{200, 0, 0}}) {
+        EXPECT_EQ(0u, Encode(Picture(720 * 480 * 2, c.sample), c.asked));
+        EXPECT_EQ(c.forced, Record().forceKey);
+    }
+    Close();
+}
+
 // Whatever a host asks for and whatever fails: pictures of the last accepted kind are coded, and nothing else is
 // touched.
 TEST_P(EncoderFrame, SurvivesChangesInEveryOrder) {

@@ -130,9 +130,7 @@ u32 DecoderChain::GetStatus(const DecoderSettings& settings, VidDecParam& param)
         param.ptCrop->u32Type = VID_ITEM_DEC_CROP;
     }
     if (const u32 error = overlays_.GetStatus(settings.overlay, param.tOverlay)) return error;
-    ImgMotionParam* const areas = param.tMotion.ptParam;
-    param.tMotion = settings.motion.part;
-    param.tMotion.ptParam = areas;
+    ReportMotionSettings(settings.motion, param.tMotion);
     return 0;
 }
 

@@ -204,6 +204,8 @@ ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* pa
 
     DecoderSettings next = ReadDecoderSettings(*param);
     next.direct = decoder.settings.direct;  // for good
+    if (!next.direct && !IsSetParamLayout(param->tOutput.u32YuvType))
+        return kFrameErrors["ERR_VID_DEC_OPEN_OUTPUT_YUVTYPE_UNSUPPORT"];
     if (!param->ptMode || param->ptMode->l32Type != VID_DECMODE_FILTER) next.filterMode = decoder.settings.filterMode;
     u32& codecId = next.param.tCodec.u32CodecId;
     if (handle->foundSvac2 && codecId == VID_CODEC_SVAC) codecId = VID_CODEC_SVAC2;

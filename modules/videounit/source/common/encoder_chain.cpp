@@ -114,11 +114,9 @@ u32 EncoderChain::GetStatus(const EncoderSettings& settings, VidEncParam& param)
     param.tPicture = settings.given;
 
     if (!motion_.IsOpen()) return 0;
-    ImgMotionParam* const areas = param.tMotion.ptParam;
-    param.tMotion = settings.motion.part;
+    ReportMotionSettings(settings.motion, param.tMotion);
     param.tMotion.u8UserByte = 0;
-    param.tMotion.ptParam = areas;
-    return areas ? motion_.GetAreas(areas) : 0;
+    return param.tMotion.ptParam ? motion_.GetAreas(param.tMotion.ptParam) : 0;
 }
 
 u32 EncoderChain::Debug(const EncoderSettings& settings, const char* command, u32 refusal) const {

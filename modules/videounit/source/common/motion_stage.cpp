@@ -9,6 +9,12 @@ MotionSettings ReadMotionSettings(const VidMotionPart& part) {
     return settings;
 }
 
+void ReportMotionSettings(const MotionSettings& settings, VidMotionPart& part) {
+    ImgMotionParam* const param = part.ptParam;  // the host's own
+    part = settings.part;
+    part.ptParam = param;
+}
+
 u32 MotionStage::Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType,
                            VideoManager* manager) {
     if (settings.part.l32Mode != kMotionOn) return 0;

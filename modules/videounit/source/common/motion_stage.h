@@ -19,6 +19,7 @@ struct MotionSettings {
 };
 
 MotionSettings ReadMotionSettings(const VidMotionPart& part);
+void ReportMotionSettings(const MotionSettings& settings, VidMotionPart& part);
 
 // The arena bytes that the module takes at most.
 inline s64 MotionBytes(s32 width, s32 height) {
