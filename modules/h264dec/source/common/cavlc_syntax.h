@@ -19,7 +19,12 @@ class CavlcSyntax {
     // A run of skipped macroblocks is followed by a coded one that reads no run, unless the slice ends there.
     bool Skipped() {
         s32& run = context_.l32MbSkipRun;
-        if (run < 0) run = static_cast<s32>(std::min(reader_.Ue(), static_cast<u32>(context_.tPic.l32MbCount)));
+        if (run < 0) {
+            const u32 read = reader_.Ue();
+            const u32 picture = context_.tPic.u16PicWidthInMbs * u32{context_.tPic.u16PicHeightInMbs};
+            runTooLong_ = read > picture - static_cast<u32>(context_.l32CurMbAddr);
+            run = runTooLong_ ? 1 : static_cast<s32>(read);
+        }
         return run-- > 0;
     }
     u32 MbType() { return reader_.Ue(); }
@@ -57,12 +62,13 @@ class CavlcSyntax {
 
     u32 Finish(u32 error) {
         context_.tReader = reader_;
-        return !error && reader_.Overrun() ? kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"] : error;
+        return !error && (runTooLong_ || reader_.Overrun()) ? kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"] : error;
     }
 
  private:
     H264DecSliceContext& context_;
     BitReader reader_;
+    bool runTooLong_ = false;  // mb_skip_run leaves the picture
 };
 
 }  // namespace orv::h264dec
