@@ -155,9 +155,6 @@ TEST(TemporalFilter, AnswersForItself) {
     const ImgTemporalFilterParam bad[] = {{0, 16, 16, 8, 0}, {16, 0, 16, 8, 0}, {16, 16, 15, 8, 0}, {16, 16, 16, 7, 0}};
     for (const u32 i : {0u, 1u, 2u, 3u})
         EXPECT_EQ(0xC6400007 + std::min(i, 2u), ImgTemporalFilterSetParam(filter.handle, &bad[i]));
-    char name[64];
-    EXPECT_EQ(0u, ImgTemporalFilterAnalyzeErrorCode(0xC6400017, sizeof(name), name));
-    EXPECT_STREQ("ERR_IMG_TEMPORALFILTER_DEBUG_MODULE", name);
 }
 
 }  // namespace

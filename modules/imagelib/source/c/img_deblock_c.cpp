@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
+#include "common/base/copy_plane.h"
 #include "imagelib/include/img_deblock_kernels.h"
 
 namespace orv {
@@ -114,9 +114,7 @@ void FilterHorizontalEdges(const Plane& plane, s32 strength) {
 }
 
 void FilterPlane(const Plane& plane, s32 strength) {
-    for (s32 y = 0; y < plane.height; ++y)
-        std::memcpy(plane.out + y * plane.outStride, plane.source + y * plane.sourceStride,
-                    static_cast<size_t>(plane.width));
+    CopyPlane(plane.source, plane.sourceStride, plane.out, plane.outStride, plane.width, plane.height);
     FilterVerticalEdges(plane, strength);
     FilterHorizontalEdges(plane, strength);
 }

@@ -1,6 +1,6 @@
 #include <algorithm>
-#include <cstring>
 
+#include "common/base/copy_plane.h"
 #include "common/simd/vectors.h"
 #include "imagelib/include/img_deblock_kernels.h"
 
@@ -160,11 +160,6 @@ void FilterVerticalEdges(const Segments& edge, Vector strength) {
         Store8(row, rows[i]);
         StoreHigh8(row + edge.stride, rows[i]);
     }
-}
-
-void CopyPlane(const u8* source, ptrdiff_t sourceStride, u8* out, ptrdiff_t outStride, s32 width, s32 height) {
-    for (s32 y = 0; y < height; ++y)
-        std::memcpy(out + y * outStride, source + y * sourceStride, static_cast<size_t>(width));
 }
 
 }  // namespace

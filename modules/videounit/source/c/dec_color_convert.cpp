@@ -1,7 +1,8 @@
 #include "videounit/include/dec_color_convert.h"
 
-#include <cstring>
 #include <initializer_list>
+
+#include "common/base/copy_plane.h"
 
 namespace orv {
 
@@ -81,11 +82,6 @@ void BGR24ToI420(const u8* packed, ptrdiff_t packedStride, const Planes<u8>& pic
         }
 }
 
-void CopyLines(const u8* source, ptrdiff_t sourceStride, u8* out, ptrdiff_t outStride, s32 width, s32 lines) {
-    for (s32 i = 0; i < lines; ++i)
-        std::memcpy(out + i * outStride, source + i * sourceStride, static_cast<size_t>(width));
-}
-
 // Calls Copy(source, sourceStride, out, outStride, width, height) for each plane.
 template <class Copy>
 void ForEachPlane(const Planes<const u8>& source, const Planes<u8>& out, Copy copy) {
@@ -126,8 +122,8 @@ void DecFieldsToFrame(const u8* fields, s32 fieldsStride, u8* frame, s32 frameSt
     ForEachPlane({fields, width, height, fieldsStride}, {frame, width, height, frameStride},
                  [](const u8* in, ptrdiff_t inStride, u8* out, ptrdiff_t outStride, s32 planeWidth, s32 lines) {
                      const s32 topLines = (lines + 1) / 2;
-                     CopyLines(in, inStride, out, 2 * outStride, planeWidth, topLines);
-                     CopyLines(in + topLines * inStride, inStride, out + outStride, 2 * outStride, planeWidth,
+                     CopyPlane(in, inStride, out, 2 * outStride, planeWidth, topLines);
+                     CopyPlane(in + topLines * inStride, inStride, out + outStride, 2 * outStride, planeWidth,
                                lines / 2);
                  });
 }
@@ -137,8 +133,8 @@ void DecFrameToFields(const u8* frame, u8* fields, s32 width, s32 height) {
     ForEachPlane({frame, width, height, width}, {fields, width, height, width},
                  [](const u8* in, ptrdiff_t inStride, u8* out, ptrdiff_t outStride, s32 planeWidth, s32 lines) {
                      const s32 topLines = (lines + 1) / 2;
-                     CopyLines(in, 2 * inStride, out, outStride, planeWidth, topLines);
-                     CopyLines(in + inStride, 2 * inStride, out + topLines * outStride, outStride, planeWidth,
+                     CopyPlane(in, 2 * inStride, out, outStride, planeWidth, topLines);
+                     CopyPlane(in + inStride, 2 * inStride, out + topLines * outStride, outStride, planeWidth,
                                lines / 2);
                  });
 }

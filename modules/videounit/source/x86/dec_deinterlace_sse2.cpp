@@ -37,8 +37,8 @@ inline Vector LoadBeside(const void* start, s32 x, s32 width) {
 }
 
 void AnalyseGroup(const FieldLine& top, const FieldLine& bottom, s32 x, const LineAnalysis& out) {
-    const Vector a = Load16(top.line + x), aBelow = Load16(top.below + x),
-                 aAround = Average(Load16(top.above + x), aBelow);
+    const Vector a = Load16(top.line + x), aBelow = Load16(top.below + x);
+    const Vector aAround = Average(Load16(top.above + x), aBelow);
     const Vector b = Load16(bottom.line + x), bAround = Average(Load16(bottom.above + x), Load16(bottom.below + x));
     const Vector aDetail = Difference(a, aAround), bDetail = Difference(b, bAround);
     const Vector detail = Halve(Halve(Halve(Average(aDetail, bDetail))));
