@@ -1,9 +1,5 @@
 #include "decoder_fixture.h"
 
-#include <gtest/gtest.h>
-
-#include <cstring>
-
 namespace orv {
 
 std::vector<Bytes> SplitAccessUnits(const Bytes& stream) {
@@ -29,27 +25,27 @@ std::vector<Bytes> SplitAccessUnits(const Bytes& stream) {
     return units;
 }
 
-H264Decoder::H264Decoder(const Options& options)
-    : buffer_(static_cast<size_t>(options.width * options.height * 3 / 2)) {
-    const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, options.threads};
+namespace {
+
+VidDecParam Param(s32 width, s32 height, const void* items) {
+    static const VidDecThreadItem kTwoThreads = {VID_ITEM_DEC_THREADS, 1, 2};
     VidDecParam param = {};
-    param.tCodec = {VID_CODEC_H264, 0, options.width, options.height, options.items ? options.items : &threads};
-    VideoManagerConfig config = {};
-    EXPECT_EQ(0u, H264_DEC.operations->GetMemSize(&param, &config.l32ArenaBytes));
-    EXPECT_EQ(0, VideoManagerOpen(&manager_, &config));
-    EXPECT_EQ(0u, H264_DEC.operations->Open(&handle_, &param, manager_));
+    param.tCodec = {VID_CODEC_H264, 0, width, height, items ? items : &kTwoThreads};
+    return param;
 }
 
-H264Decoder::~H264Decoder() {
-    EXPECT_EQ(0u, H264_DEC.operations->Close(handle_));
-    EXPECT_EQ(0, VideoManagerClose(manager_));
+}  // namespace
+
+H264Decoder::H264Decoder(s32 width, s32 height, const void* items)
+    : codec_(H264_DEC, Param(width, height, items)), buffer_(static_cast<size_t>(width * height * 3 / 2)) {
+    EXPECT_EQ(0u, codec_.opened);
 }
 
 u32 H264Decoder::Process() {
     output.pu8Picture = buffer_.data();
-    const u32 result = H264_DEC.operations->Process(handle_, &input, &output);
+    const u32 result = codec_.Process(input, output);
     if (result == 0) {
-        const auto size = static_cast<ptrdiff_t>(output.l32Width) * output.l32Height * 3 / 2;
+        const ptrdiff_t size = ptrdiff_t{output.l32Width} * output.l32Height * 3 / 2;
         pictures.push_back({output.l32Width, output.l32Height, Bytes(buffer_.begin(), buffer_.begin() + size), output});
     }
     return result;
@@ -68,13 +64,6 @@ void H264Decoder::Flush() {
     while (Process() == 0) {
     }
     EXPECT_EQ(1, output.u8LastPicture);
-}
-
-std::string PictureSum(const DecodedPicture& picture) {
-    std::string text;
-    for (const u8 byte : Md5::Of(picture.samples.data(), picture.samples.size()))
-        text += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
-    return text;
 }
 
 }  // namespace orv

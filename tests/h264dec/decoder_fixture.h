@@ -1,21 +1,22 @@
 // Drives the H.264 decoder through its operations and collects its pictures.
 #pragma once
 
-#include <functional>
-#include <string>
+#include <filesystem>
 #include <vector>
 
-#include "common/base/types.h"
-#include "common/md5/md5.h"
-#include "videounit/include/codec_module.h"
-#include "videounit/include/video_manager.h"
+#include "support/codec_instance.h"
 
 namespace orv {
 
 using Bytes = std::vector<u8>;
 
-// Cuts a byte stream into access units: each input that a decoder is given.
+// Cuts a byte stream into access units, each of which is one input for a decoder.
 std::vector<Bytes> SplitAccessUnits(const Bytes& stream);
+
+// The one sample stream that the decoder refuses.
+inline bool IsMbaffStream(const std::filesystem::path& stream) {
+    return stream.stem() == "real-interlaced_crop";
+}
 
 struct DecodedPicture {
     s32 width;
@@ -26,16 +27,8 @@ struct DecodedPicture {
 
 class H264Decoder {
  public:
-    struct Options {
-        s32 width = 1920, height = 1088;
-        s32 threads = 2;
-        const void* items = nullptr;  // in place of the thread count
-    };
-
-    explicit H264Decoder(const Options& options);
-    ~H264Decoder();
-    H264Decoder(const H264Decoder&) = delete;
-    H264Decoder& operator=(const H264Decoder&) = delete;
+    // Without other items the decoder gets two threads, which it uses for pictures from 901,120 samples on.
+    explicit H264Decoder(s32 width = 1920, s32 height = 1088, const void* items = nullptr);
 
     u32 Decode(const Bytes& accessUnit, u32 flags = 0);
     void Flush();  // until nothing is left
@@ -47,11 +40,8 @@ class H264Decoder {
  private:
     u32 Process();
 
-    VideoManager* manager_ = nullptr;
-    void* handle_ = nullptr;
+    test::CodecInstance<VidDecoderOps> codec_;
     Bytes buffer_;
 };
-
-std::string PictureSum(const DecodedPicture& picture);
 
 }  // namespace orv

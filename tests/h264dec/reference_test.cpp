@@ -181,13 +181,19 @@ Bytes Stream(const Case& one, const StreamParams& params) {
     return stream;
 }
 
+// The level of a picture, or of both fields where they differ; "?" when the fields are not flat
+std::string Levels(const DecodedPicture& picture) {
+    const auto width = static_cast<size_t>(picture.width);
+    const u8 levels[2] = {picture.samples[0], picture.samples[width]};
+    for (size_t i = 0; i < width * static_cast<size_t>(picture.height); ++i)
+        if (picture.samples[i] != levels[i / width % 2]) return "?";
+    return std::to_string(levels[0]) + (levels[0] == levels[1] ? "" : "/" + std::to_string(levels[1]));
+}
+
 std::string Levels(const std::vector<DecodedPicture>& pictures) {
     std::string levels;
-    for (const DecodedPicture& picture : pictures) {
-        const s32 top = picture.samples[0], bottom = picture.samples[static_cast<size_t>(picture.width)];
-        levels += (levels.empty() ? "" : " ") + std::to_string(top);
-        if (top != bottom) levels += "/" + std::to_string(bottom);
-    }
+    for (const DecodedPicture& picture : pictures)
+        levels += (levels.empty() ? "" : " ") + Levels(picture);
     return levels;
 }
 
@@ -201,7 +207,8 @@ TEST_P(H264References, PicturesShowTheirReference) {
             params.widthInMbs = 80;
             params.heightInMbs = 44;
         }
-        H264Decoder decoder({.threads = threads});
+        const VidDecThreadItem item = {VID_ITEM_DEC_THREADS, 1, threads};
+        H264Decoder decoder(params.widthInMbs * 16, params.heightInMbs * 16, &item);
         for (const Bytes& unit : SplitAccessUnits(Stream(one, params)))
             EXPECT_LE(decoder.Decode(unit), VID_NO_PICTURE);
         decoder.Flush();

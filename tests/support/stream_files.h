@@ -24,7 +24,7 @@ inline std::vector<u8> ReadFile(const std::filesystem::path& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// Every file with picture sums beside it, in order.
+// Every file with picture sums beside it, in order; of files with equal names the one in tests/streams.
 inline std::vector<std::filesystem::path> StreamFiles(const char* folder) {
     std::vector<std::filesystem::path> files;
     const char* more = std::getenv("ORV_TEST_STREAMS");
@@ -33,10 +33,12 @@ inline std::vector<std::filesystem::path> StreamFiles(const char* folder) {
         if (!root) continue;
         for (const auto& entry : std::filesystem::directory_iterator(std::filesystem::path(root) / folder, none))
             if (entry.path().extension() != ".md5" &&
-                std::filesystem::exists(std::filesystem::path(entry.path()).replace_extension(".md5")))
+                std::filesystem::exists(std::filesystem::path(entry.path()).replace_extension(".md5")) &&
+                std::none_of(files.begin(), files.end(),
+                             [&entry](const auto& file) { return file.filename() == entry.path().filename(); }))
                 files.push_back(entry.path());
     }
-    std::sort(files.begin(), files.end());
+    std::sort(files.begin(), files.end(), [](const auto& a, const auto& b) { return a.filename() < b.filename(); });
     return files;
 }
 

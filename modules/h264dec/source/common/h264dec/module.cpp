@@ -13,6 +13,8 @@
 namespace orv::h264dec {
 namespace {
 
+constexpr s32 kMaxThreads = FrameRing::kMaxMembers - 1;
+
 template <class Item>
 Item* FindItem(const VidDecParam& param, u32 type) {
     return FindParamItem<Item>(param.tCodec.ptExtension, type);
@@ -37,7 +39,7 @@ H264DecConfig MakeConfig(const VidDecParam& param) {
     config.l32CodedWidth = AlignUp(width, 16) + 16;
     config.l32CodedHeight = AlignUp(height, 16) + 16;
     config.l32BufferBytes = s64{width} * height > 2088960 ? 0x400000 : 0x100000;
-    config.l32Threads = std::min(ThreadCount(param), FrameRing::kMaxMembers - 1);
+    config.l32Threads = std::min(ThreadCount(param), kMaxThreads);
     config.u8Threaded = paddedWidth * paddedHeight >= kThreadedPixels;
 
     const bool televisionSize = (paddedWidth == 352 || paddedWidth == 704 || paddedWidth == 720) &&
@@ -150,9 +152,9 @@ u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     if (!manager) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PVMENHANDLE"];
     DecPostProcInit();
     H264DecGlobalInit();
-    // The host learns how many threads it gets.
-    if (auto* threads = FindItem<VidDecThreadItem>(*param, VID_ITEM_DEC_THREADS); threads && threads->l32On == 1)
-        threads->l32Count = std::min(threads->l32Count, FrameRing::kMaxMembers - 1);
+    // A host that asks for too many threads learns how many it gets.
+    auto* threads = FindItem<VidDecThreadItem>(*param, VID_ITEM_DEC_THREADS);
+    if (threads && threads->l32On == 1 && threads->l32Count > kMaxThreads) threads->l32Count = kMaxThreads;
 
     const H264DecConfig config = MakeConfig(*param);
     H264DecMTDecoder* decoder = nullptr;
