@@ -56,6 +56,23 @@ TEST(BitReader, ReadsBackRandomFields) {
     }
 }
 
+TEST(BitReader, FetchesAheadForSeveralCodes) {
+    const u8 bytes[20] = {0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC, 0xDE, 0xF0, 0x11, 0x22,
+                          0x33, 0x44, 0x55, 0x66, 0x77, 0x88, 0x99, 0xAA, 0xBB, 0xCC};
+    for (s64 size = 0; size <= 20; ++size) {
+        BitReader one(bytes, size), ahead(bytes, size);
+        ASSERT_EQ(one.Bits(5), ahead.Bits(5));
+        for (int round = 0; round < 4; ++round) {
+            ahead.Fetch<56>();
+            for (int i = 0; i < 8; ++i) {
+                ASSERT_EQ(one.Bits(7), ahead.Held(7)) << size;
+                ahead.Skip(7);
+            }
+        }
+        EXPECT_EQ(one.Position(), ahead.Position());
+    }
+}
+
 TEST(BitReader, ExpGolombCodes) {
     const struct {
         u32 code;

@@ -4,7 +4,8 @@
 //     const u32 id = reader.Ue();
 //     if (id > 31 || reader.Overrun()) return kErrors["..."];
 //
-// Inner loops work on a local copy, which then lives in registers, and store it back at their end.
+// Inner loops work on a local copy, which then lives in registers, and store it back at their end. They may fetch ahead
+// for several codes at once: after Fetch<56>() the next 56 bits can be had with Held() and Skip() alone.
 #pragma once
 
 #include <bit>
@@ -27,14 +28,37 @@ class BitReader {
         return BitReader(data, bytes, bits);
     }
 
-    // The next 1 to 32 bits.
-    u32 Peek(u32 bits) {
-        Fill();
-        return static_cast<u32>(window_ >> (64 - bits));
+    // The next 1 to 32 bits; Held() gives them when they have been fetched.
+    [[gnu::always_inline]] u32 Peek(u32 bits) {
+        Fetch<32>();
+        return Held(bits);
+    }
+    [[gnu::always_inline]] u32 Held(u32 bits) const { return static_cast<u32>(window_ >> (64 - bits)); }
+
+    // Makes sure of the next bits, at most 56.
+    template <s32 kBits>
+    [[gnu::always_inline]] void Fetch() {
+        static_assert(kBits <= 56);
+        if (held_ >= kBits) return;
+        if (data_ + bytes_ - next_ >= 8) {
+            u64 word;
+            std::memcpy(&word, next_, 8);
+            // The bits below the held ones are those that the next filling brings again.
+            window_ |= __builtin_bswap64(word) >> held_;
+            next_ += (63 - held_) >> 3;
+            held_ |= 56;
+        } else {
+            for (; held_ <= 56; held_ += 8) {
+                if (next_ < data_ + bytes_)
+                    window_ |= static_cast<u64>(*next_++) << (56 - held_);
+                else
+                    padding_ += 8;
+            }
+        }
     }
 
-    // Passes over at most as many bits as were last peeked at.
-    void Skip(u32 bits) {
+    // Passes over bits that were peeked at or fetched.
+    [[gnu::always_inline]] void Skip(u32 bits) {
         window_ <<= bits;
         held_ -= static_cast<s32>(bits);
     }
@@ -92,29 +116,6 @@ class BitReader {
 
  private:
     BitReader(const u8* data, s64 bytes, s64 endBit) : data_(data), next_(data), bytes_(bytes), endBit_(endBit) {}
-
-    void Fill() {
-        if (held_ >= 32) return;
-        if (data_ + bytes_ - next_ >= 8) {
-            u64 word;
-            std::memcpy(&word, next_, 8);
-            // The bits below the held ones are those that the next filling brings again.
-            window_ |= __builtin_bswap64(word) >> held_;
-            next_ += (63 - held_) >> 3;
-            held_ |= 56;
-        } else {
-            FillAtEnd();
-        }
-    }
-
-    void FillAtEnd() {
-        for (; held_ <= 56; held_ += 8) {
-            if (next_ < data_ + bytes_)
-                window_ |= static_cast<u64>(*next_++) << (56 - held_);
-            else
-                padding_ += 8;
-        }
-    }
 
     u64 window_ = 0;  // the next bits, from the top
     s32 held_ = 0;    // how many of them count

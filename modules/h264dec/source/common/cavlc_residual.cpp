@@ -1,5 +1,6 @@
 // Coefficients of a macroblock in CAVLC slices.
 #include <bit>
+#include <cstdlib>
 
 #include "common/h264/cavlc_codes.h"
 #include "h264dec/include/macroblock_layer.h"
@@ -81,44 +82,57 @@ constexpr auto kRunBefore = ShortCodes<3>(h264::kRunBefore);
 // Class of coeff_token codes by the coefficients around the block; from 8 on come the 6-bit codes.
 constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
 
-CoeffToken ReadToken(BitReader& reader, const u8* cell) {
+// Makes sure of the longest token with its signs, and of the first level behind them.
+[[gnu::always_inline]] inline CoeffToken ReadToken(BitReader& reader, const u8* cell) {
     const u32 sum = cell[-1] + cell[-8];  // kNnzUnavailable marks a missing one
     const u32 around = sum < kNnzUnavailable ? (sum + 1) >> 1 : sum & (kNnzUnavailable - 1u);
-    const u32 next = reader.Peek(32);
+    reader.Fetch<56>();
+    const u32 next = reader.Held(32);
     if (around >= 8) return kCoeffTokens6Bits[next >> 26];
     const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 16));
     return kCoeffTokens[kTokenClass[around]][8 * zeros + (next << zeros >> 28 & 7)];
 }
 
-CoeffToken ReadTokenChromaDC(BitReader& reader) {
-    const u32 next = reader.Peek(32);
+[[gnu::always_inline]] inline CoeffToken ReadTokenChromaDC(BitReader& reader) {
+    reader.Fetch<56>();
+    const u32 next = reader.Held(32);
     const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 24));
     return kCoeffTokensChromaDC[8 * zeros + (next << zeros >> 28 & 7)];
 }
 
-// Levels from the highest frequency down. Fails at an escape that no 8-bit stream needs.
-bool ReadLevels(BitReader& reader, CoeffToken token, s32* levels) {
+// Levels from the highest frequency down; false at an escape that no 8-bit stream needs.
+[[gnu::always_inline]] inline bool ReadLevels(BitReader& reader, CoeffToken token, s32* levels) {
     const u32 ones = token.trailingOnes;
-    const u32 signs = reader.Peek(3);
-    for (u32 i = 0; i < ones; ++i)
+    const u32 signs = reader.Held(3);
+    for (u32 i = 0; i < 3; ++i)
         levels[i] = 1 - static_cast<s32>(signs >> (2 - i) << 1 & 2);
     reader.Skip(ones);
+    static constexpr u32 kGrow[7] = {3, 3, 6, 12, 24, 48, UINT32_MAX};  // larger levels make the next suffix longer
     u32 suffixLength = token.coefficients > 10 && ones < 3;
-    for (u32 i = ones; i < token.coefficients; ++i) {
-        const u32 next = reader.Peek(32);
+    u32 more = ones < 3 ? 2 : 0;  // the first level is not 1: that would have been a trailing one
+    for (u32 i = ones; i < token.coefficients; ++i, more = 0) {
+        reader.Fetch<32>();
+        const u32 next = reader.Held(32);
         const u32 prefix = static_cast<u32>(std::countl_zero(next));
-        if (prefix > 17) return false;
-        const u32 suffixSize = prefix >= 15 ? prefix - 3 : prefix == 14 && suffixLength == 0 ? 4 : suffixLength;
-        u32 code = std::min(prefix, 15u) << suffixLength;
-        if (suffixSize) code += next << (prefix + 1) >> (32 - suffixSize);
+        u32 code, suffixSize = suffixLength;
+        if (prefix < 14) [[likely]] {
+            code = prefix << suffixLength;
+        } else {
+            if (prefix > 17) return false;
+            if (prefix >= 15)
+                suffixSize = prefix - 3;
+            else if (suffixLength == 0)
+                suffixSize = 4;
+            code = std::min(prefix, 15u) << suffixLength;
+            if (prefix >= 15 && suffixLength == 0) code += 15;
+            if (prefix >= 16) code += (1u << (prefix - 3)) - 4096;
+        }
+        code += more + static_cast<u32>(static_cast<u64>(next << prefix << 1) << suffixSize >> 32);
         reader.Skip(prefix + 1 + suffixSize);
-        if (prefix >= 15 && suffixLength == 0) code += 15;
-        if (prefix >= 16) code += (1u << (prefix - 3)) - 4096;
-        if (i == ones && ones < 3) code += 2;
-        const s32 magnitude = static_cast<s32>(code >> 1) + 1;
-        levels[i] = code & 1 ? -magnitude : magnitude;
-        suffixLength += suffixLength == 0;
-        suffixLength += magnitude > 3 << (suffixLength - 1) && suffixLength < 6;
+        const u32 magnitude = (code >> 1) + 1;
+        const u32 sign = 0 - (code & 1);
+        levels[i] = static_cast<s32>((magnitude ^ sign) - sign);
+        suffixLength += (suffixLength == 0) + (magnitude > kGrow[suffixLength]);
     }
     return true;
 }
@@ -129,22 +143,24 @@ template <u32 kMax, class Store>
     s32 levels[16];
     if (!ReadLevels(reader, token, levels)) return false;
     const u32 count = token.coefficients;
+    reader.Fetch<56>();  // total_zeros and all runs take fewer bits
     u32 zeros = 0;
     if (count < kMax) {
         const ShortCode code =
-            kMax == 4 ? kTotalZerosChromaDC[count - 1][reader.Peek(3)] : kTotalZeros[count - 1][reader.Peek(9)];
+            kMax == 4 ? kTotalZerosChromaDC[count - 1][reader.Held(3)] : kTotalZeros[count - 1][reader.Held(9)];
         reader.Skip(code.length);
         zeros = code.value;
         if (code.length == 0 || count + zeros > kMax) return false;
     }
     u32 position = count + zeros - 1;
-    for (u32 i = 0; i < count; ++i, --position) {
+    for (u32 i = 0;; ++i, --position) {
         store(position, levels[i]);
-        if (zeros == 0 || i + 1 == count) continue;
-        const u32 next = reader.Peek(11);
+        if (i + 1 == count) return true;
+        if (zeros == 0) continue;
+        const u32 next = reader.Held(11);
         u32 run, length;
         if (zeros > 6 && next < 256) {
-            run = static_cast<u32>(std::countl_zero(next)) - 17;  // 7 more for each zero behind the third
+            run = static_cast<u32>(std::countl_zero(next)) - 17;  // 7 behind three zeros, 1 more for each further one
             length = run - 3;
         } else {
             const ShortCode code = kRunBefore[std::min(zeros, 7u) - 1][next >> 8];
@@ -156,7 +172,6 @@ template <u32 kMax, class Store>
         position -= run;
         zeros -= run;
     }
-    return true;
 }
 
 // A 4x4 block with its own count of coefficients; a first position of 1 leaves the DC out.
@@ -174,8 +189,19 @@ template <u32 kMax>
     });
 }
 
+// The walks below read through a copy of the reader, so that it stays in registers.
+class ReaderCopy : public BitReader {
+ public:
+    explicit ReaderCopy(BitReader& reader) : BitReader(reader), original_(reader) {}
+    ~ReaderCopy() { original_ = *this; }
+
+ private:
+    BitReader& original_;
+};
+
 template <u32 kMax>
-bool ReadLuma4x4(H264DecSliceContext& context, BitReader& reader, const LevelScaler& scaler) {
+bool ReadLuma4x4(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+    ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.u8PicStructure == kFrame;
     for (u32 b = 0; b < 16; ++b) {
@@ -192,7 +218,8 @@ bool ReadLuma4x4(H264DecSliceContext& context, BitReader& reader, const LevelSca
 }
 
 // Each 8x8 block comes as four interleaved blocks of 16 coefficients.
-bool ReadLuma8x8(H264DecSliceContext& context, BitReader& reader, const LevelScaler& scaler) {
+bool ReadLuma8x8(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+    ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const u8* const scan = H264DecScan8x8[context.tPic.u8PicStructure == kFrame].data();
     for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
@@ -223,7 +250,8 @@ bool ReadLuma8x8(H264DecSliceContext& context, BitReader& reader, const LevelSca
     return true;
 }
 
-bool ReadLumaDC(H264DecSliceContext& context, BitReader& reader, const LevelScaler& scaler) {
+bool ReadLumaDC(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+    ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const CoeffToken token = ReadToken(reader, context.au8NnzCache + H264DecCachePos[0]);
     if (token.length == 0) return false;
@@ -237,7 +265,8 @@ bool ReadLumaDC(H264DecSliceContext& context, BitReader& reader, const LevelScal
     return true;
 }
 
-u32 ReadChroma(H264DecSliceContext& context, BitReader& reader, bool intra) {
+u32 ReadChroma(H264DecSliceContext& context, BitReader& contextReader, bool intra) {
+    ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const LevelScaler scalers[2] = {ChromaScaler(context, intra, 0, mb.u8QpCb),
                                     ChromaScaler(context, intra, 1, mb.u8QpCr)};
@@ -265,9 +294,8 @@ u32 ReadChroma(H264DecSliceContext& context, BitReader& reader, bool intra) {
 
 }  // namespace
 
-u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& contextReader) {
+u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& reader) {
     H264DecMBInfo& mb = *context.ptMBInfo;
-    BitReader reader = contextReader;
     const bool intra = IsIntra(mb.s8MbType);
     u32 error = 0;
     if (mb.s8MbType == kMbIntra16x16) {
@@ -284,7 +312,6 @@ u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& contextReader)
         if (!good) error = kErrors["ERR_VID_H264DEC_INTER_ELSE_LUMA"];
     }
     if (!error && mb.u8Cbp >= 16) error = ReadChroma(context, reader, intra);
-    contextReader = reader;
     return error;
 }
 

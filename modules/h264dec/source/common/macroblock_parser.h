@@ -129,7 +129,7 @@ class MacroblockParser {
             const s32 coded = syntax_.IntraMode();
             const s8 mode = static_cast<s8>(coded < 0 ? predicted : coded + (coded >= predicted));
             // An 8x8 block sees the neighbours of this 4x4 block of its quadrant.
-            constexpr u8 kSameNeighbours[4] = {0, 5, 8, 15};
+            static constexpr u8 kSameNeighbours[4] = {0, 5, 8, 15};
             const u8 around = kBlockNeighbours[mb_.u8NbAvail][whole ? kSameNeighbours[b >> 2] : b];
             const u8 kernel = kBlockKernelMode[around][static_cast<u8>(mode)];
             if (kernel == kMissingSamples) return false;
@@ -459,7 +459,7 @@ class MacroblockParser {
     }
 
     void StoreEdgeMotion() {
-        constexpr u8 kBottom[4] = {10, 11, 14, 15}, kRight[4] = {5, 7, 13, 15};
+        static constexpr u8 kBottom[4] = {10, 11, 14, 15}, kRight[4] = {5, 7, 13, 15};
         H264DecMbNbInfo& next = *context_.ptNextLeftMbNb;
         for (u32 i = 0; i < 4; ++i) {
             record_.atEdgeMv[0][i] = motion_.atMvL0[kBottom[i]];

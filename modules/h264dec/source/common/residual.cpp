@@ -14,7 +14,7 @@ void FillNnzCache(H264DecSliceContext& context, u8 missing) {
     std::memcpy(cells + 4, top, 4);
     std::memcpy(cells + 1, top + 4, 2);
     std::memcpy(cells + 25, top + 6, 2);
-    constexpr u8 kLeftCells[8] = {11, 19, 27, 35, 8, 16, 32, 40};
+    static constexpr u8 kLeftCells[8] = {11, 19, 27, 35, 8, 16, 32, 40};
     for (u32 i = 0; i < 8; ++i)
         cells[kLeftCells[i]] = left[i];
 }
