@@ -356,8 +356,8 @@ typedef struct VidEncOutput {
     int32_t l32PictureType;
 } VidEncOutput;
 
-/* The largest JPEG file that a picture of even width and height can become: no 8x8 block takes more than 210 bytes.
- * The encoder stops there with an error. */
+/* The largest JPEG file that a picture of even width and height can become: its 8x8 blocks take 210 bytes each
+ * at most. The encoder stops there with an error. */
 #define VID_JPEG_MAX_BYTES(width, height) \
     (1024 + (((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 8 * 210)
 

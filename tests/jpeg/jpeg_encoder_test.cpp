@@ -54,7 +54,7 @@ TEST(JpegEncoder, PicturesComeBackFromTheDecoder) {
         }
 }
 
-// Noise of the strongest contrast: nothing takes more bytes.
+// With noise of the strongest contrast, which makes the largest files.
 TEST(JpegEncoder, StopsAtTheEndOfTheBuffer) {
     std::mt19937 random(1);
     Bytes picture(64 * 48 * 3 / 2);

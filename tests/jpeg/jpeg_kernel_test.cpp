@@ -23,14 +23,14 @@ TEST(JpegKernels, InverseTransformWithItsShortCuts) {
         test::CompareKernels("inverse transform and store", InverseByParts, jpegdec::JpegDecIdct_sse2, VID_CPU_SSE2,
                              [limit](auto kernel, test::KernelRun& run) {
                                  const s32 last = run.Pick({0, 1, 9, 10, 63}), stride = run.Pick({8, 9, 64});
-                                 s16* block = run.Input<s16>(64, -limit - 1, limit, 16);
+                                 s16* block = run.Input<s16>(64, -limit - 1, limit);
                                  for (s32 i = last + 1; i < 64; ++i)
                                      block[kZigzag8x8[i]] = 0;
                                  kernel(block, last, run.Output<u8>(static_cast<size_t>(8 * stride)), stride);
                              });
     // A DC of every value: the only case in which the rows may differ although nothing tells them apart.
     for (s32 dc = -1100; dc <= 1100; ++dc) {
-        alignas(16) s16 block[64] = {static_cast<s16>(dc)};
+        s16 block[64] = {static_cast<s16>(dc)};
         u8 fast[64], plain[64], portable[64];
         jpegdec::JpegDecIdct_sse2(block, 0, fast, 8);
         InverseByParts(block, 0, plain, 8);
@@ -62,7 +62,7 @@ TEST(JpegKernels, ForwardTransformAndQuantisation) {
                              const jpegenc::JpegQuantizer quantizer = Quantizer(run);
                              const s32 stride = run.Pick({8, 9, 64});
                              const u8* samples = run.Input<u8>(static_cast<size_t>(8 * stride));
-                             s16* levels = run.Output<s16>(64, 0, 0, 16);
+                             s16* levels = run.Output<s16>(64);
                              const u64 nonzero = kernel(samples, stride, quantizer, levels);
                              std::memcpy(run.Output<u8>(8), &nonzero, 8);
                          });

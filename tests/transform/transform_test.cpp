@@ -18,11 +18,11 @@ TEST(Transform, SimdFormsGiveTheResultsOfThePlainOnes) {
     for (const s64 limit : {32767, 2047})
         test::CompareKernels(
             "inverse AP-922", InverseDctAp922_c, InverseDctAp922_sse2, VID_CPU_SSE2,
-            [limit](auto kernel, test::KernelRun& run) { kernel(run.Output<s16>(64, -limit - 1, limit, 16)); });
+            [limit](auto kernel, test::KernelRun& run) { kernel(run.Output<s16>(64, -limit - 1, limit)); });
     for (const s64 limit : {32767, 255})
         test::CompareKernels(
             "forward AP-922", ForwardDctAp922_c, ForwardDctAp922_sse2, VID_CPU_SSE2,
-            [limit](auto kernel, test::KernelRun& run) { kernel(run.Output<s16>(64, -limit - 1, limit, 16)); });
+            [limit](auto kernel, test::KernelRun& run) { kernel(run.Output<s16>(64, -limit - 1, limit)); });
 }
 
 // The exact transform: basis[frequency][position].
@@ -68,7 +68,7 @@ TEST(Transform, StaysCloseToTheExactOne) {
         double worst = 0;
         for (s32 run = 0; run < 400; ++run) {
             // Noise of all strengths; coefficients are those of such a block.
-            alignas(16) s16 block[64];
+            s16 block[64];
             double exact[64];
             const s32 amplitude = 1 << (run % 8);
             for (s16& sample : block)

@@ -15,6 +15,10 @@ using Vector = __m128i;
 inline Vector Load16(const void* p) {
     return _mm_loadu_si128(static_cast<const __m128i*>(p));
 }
+// From tables of our own, whose alignment lets the load be part of another instruction.
+inline Vector LoadAligned16(const void* p) {
+    return _mm_load_si128(static_cast<const __m128i*>(p));
+}
 inline Vector Load8(const void* p) {
     return _mm_loadl_epi64(static_cast<const __m128i*>(p));
 }

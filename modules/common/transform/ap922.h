@@ -9,8 +9,6 @@ namespace orv {
 // In place, coefficients and samples in raster order. A DC of 8 stands for a flat block of 1.
 void ForwardDctAp922_c(s16* block);
 void InverseDctAp922_c(s16* block);
-
-// The block is aligned to 16 bytes.
 void ForwardDctAp922_sse2(s16* block);
 void InverseDctAp922_sse2(s16* block);
 
@@ -35,7 +33,7 @@ inline constexpr s32 kAp922InverseRounders[8] = {65536, 3597, 2260, 1203, 0, 120
 inline constexpr s32 kAp922InverseShift = 11;
 
 // The first index is the row, the second the coefficient's position in it.
-inline constexpr s16 kAp922ForwardRounders[8][8] = {
+alignas(16) inline constexpr s16 kAp922ForwardRounders[8][8] = {
     {6, 8, 8, 8, 6, 8, 8, 8}, {10, 8, 8, 8, 8, 8, 8, 8}, {8, 8, 8, 8, 8, 8, 8, 8}, {8, 8, 8, 8, 8, 8, 8, 8},
     {6, 8, 8, 8, 6, 8, 8, 8}, {8, 8, 8, 8, 8, 8, 8, 8},  {8, 8, 8, 8, 8, 8, 8, 8}, {8, 8, 8, 8, 8, 8, 8, 8}};
 

@@ -3,19 +3,19 @@
 namespace orv {
 
 void InverseDctAp922_sse2(s16* block) {
-    __m128i rows[8];
+    simd::Vector rows[8];
     Ap922Inverse(block, true, rows);
-    for (s32 i = 0; i < 8; ++i)
-        reinterpret_cast<__m128i*>(block)[i] = rows[i];
+    for (s32 y = 0; y < 8; ++y)
+        simd::Store16(block + 8 * y, rows[y]);
 }
 
 void ForwardDctAp922_sse2(s16* block) {
-    __m128i rows[8];
-    for (s32 i = 0; i < 8; ++i)
-        rows[i] = reinterpret_cast<const __m128i*>(block)[i];
+    simd::Vector rows[8];
+    for (s32 y = 0; y < 8; ++y)
+        rows[y] = simd::Load16(block + 8 * y);
     Ap922Forward(rows);
-    for (s32 i = 0; i < 8; ++i)
-        reinterpret_cast<__m128i*>(block)[i] = rows[i];
+    for (s32 y = 0; y < 8; ++y)
+        simd::Store16(block + 8 * y, rows[y]);
 }
 
 }  // namespace orv

@@ -5,8 +5,8 @@
 
 namespace orv::jpegdec {
 
-// Turns a block of coefficients into 8x8 samples at dst. The block is in raster order and aligned to 16 bytes, may be
-// changed, and holds only zeros behind the coding position last.
+// Turns a block of coefficients into 8x8 samples at dst. The block is in raster order, may be changed, and
+// holds only zeros behind the coding position last.
 using JpegDecIdctKernel = void (*)(s16* block, s32 last, u8* dst, ptrdiff_t stride);
 
 extern JpegDecIdctKernel JpegDecIdctFunc;

@@ -16,8 +16,8 @@ struct JpegQuantizer {
     void Set(s32 position, s32 value);
 };
 
-// Transforms and quantises 8x8 samples. The levels are written in raster order, aligned to 16 bytes; the answer has
-// bit i set when levels[i] is not 0.
+// Transforms and quantises 8x8 samples. The levels are written in raster order; bit i of the answer is set when
+// levels[i] is not 0.
 using JpegEncBlockKernel = u64 (*)(const u8* samples, ptrdiff_t stride, const JpegQuantizer& quantizer, s16* levels);
 
 extern JpegEncBlockKernel JpegEncBlockFunc;

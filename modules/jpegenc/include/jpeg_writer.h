@@ -1,4 +1,5 @@
-// Writes bytes and entropy-coded bits into the caller's buffer. What does not fit is dropped, and Full() tells.
+// Writes bytes and entropy-coded bits into the caller's buffer. What comes too near to its end is dropped, and
+// Full() tells.
 #pragma once
 
 #include "common/base/types.h"

@@ -6,16 +6,12 @@ namespace {
 
 constexpr s32 kLastOfUpperRows = 9;  // up to here the coding order stays in rows 0 to 3
 
-void StoreRow(u8* dst, __m128i row) {
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(dst), row);
-}
-
 // What the whole transform makes of a block with nothing but a DC coefficient.
 void StoreFlat(s32 dc, u8* dst, ptrdiff_t stride) {
-    const __m128i sample = _mm_set1_epi8(static_cast<char>(ClipU8(((8 * dc + 32) >> 6) + 128)));
-    const __m128i middle = _mm_set1_epi8(static_cast<char>(ClipU8(((8 * dc + 31) >> 6) + 128)));
+    const simd::Vector sample = _mm_set1_epi8(static_cast<char>(ClipU8(((8 * dc + 32) >> 6) + 128)));
+    const simd::Vector middle = _mm_set1_epi8(static_cast<char>(ClipU8(((8 * dc + 31) >> 6) + 128)));
     for (s32 y = 0; y < 8; ++y)
-        StoreRow(dst + y * stride, y == 3 || y == 4 ? middle : sample);
+        simd::Store8(dst + y * stride, y == 3 || y == 4 ? middle : sample);
 }
 
 }  // namespace
@@ -25,14 +21,14 @@ void JpegDecIdct_sse2(s16* block, s32 last, u8* dst, ptrdiff_t stride) {
         StoreFlat(block[0], dst, stride);
         return;
     }
-    __m128i rows[8];
+    simd::Vector rows[8];
     Ap922Inverse(block, last > kLastOfUpperRows, rows);
     // Saturating to signed bytes and then moving the zero point equals moving it first and clipping.
-    const __m128i zeroPoint = _mm_set1_epi8(-128);
+    const simd::Vector zeroPoint = _mm_set1_epi8(-128);
     for (s32 y = 0; y < 8; y += 2) {
-        const __m128i samples = _mm_xor_si128(_mm_packs_epi16(rows[y], rows[y + 1]), zeroPoint);
-        StoreRow(dst + y * stride, samples);
-        StoreRow(dst + (y + 1) * stride, _mm_srli_si128(samples, 8));
+        const simd::Vector samples = _mm_xor_si128(_mm_packs_epi16(rows[y], rows[y + 1]), zeroPoint);
+        simd::Store8(dst + y * stride, samples);
+        simd::StoreHigh8(dst + (y + 1) * stride, samples);
     }
 }
 

@@ -105,7 +105,7 @@ u32 JpegDecParseSOS(const JpegDecHandle& decoder, JpegReader segment, JpegScan& 
 u32 JpegDecParseSegment(JpegDecHandle& decoder, u32 marker, JpegReader& reader) {
     if ((marker >= JPEG_RST0 && marker <= JPEG_SOI) || marker == JPEG_TEM) return 0;
     if (marker == JPEG_EOI) return kErrors["ERR_VID_JPEGDEC_HEADER_LASTBLOCK"];
-    const JpegReader segment = reader.Segment();
+    JpegReader segment = reader.Segment();
     switch (marker) {
         case JPEG_SOF0:
             return JpegDecParseSOF0(decoder, segment);
@@ -114,7 +114,7 @@ u32 JpegDecParseSegment(JpegDecHandle& decoder, u32 marker, JpegReader& reader) 
         case JPEG_DQT:
             return JpegDecParseDQT(decoder, segment);
         case JPEG_DRI:
-            decoder.l32RestartInterval = static_cast<s32>(JpegReader(segment).Word());
+            decoder.l32RestartInterval = static_cast<s32>(segment.Word());
             return 0;
         case JPEG_APP0:
             return JpegDecParseAPP0(decoder, segment);

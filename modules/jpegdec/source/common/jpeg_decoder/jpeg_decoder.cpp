@@ -13,6 +13,7 @@ namespace jpegdec {
 namespace {
 
 constexpr s32 kDocumentedMemSize = 9462;
+static_assert(sizeof(void*) == 8 || sizeof(JpegDecHandle) + 16 <= kDocumentedMemSize);
 
 void PlanMemory(MemoryPlan& plan, JpegDecHandle*& decoder) {
     plan.Block(decoder, 1);

@@ -19,11 +19,17 @@ struct OutputPlane {
     s32 rowStep;  // 2: every other decoded row is left out
 };
 
+// What a coding position means: a place in the block and a quantiser.
+struct Coefficient {
+    u16 raster;
+    u16 quant;
+};
+
 struct ScanComponent {
     const HuffmanLookup* dc;
     const HuffmanLookup* ac;
-    const u16* quant;
-    s32 horizontal;  // blocks in an MCU
+    Coefficient coefficients[64 + 16];  // damaged runs end behind the last position and are taken for it
+    s32 horizontal;                     // blocks in an MCU
     s32 vertical;
     OutputPlane plane;
     s16 predictor;
@@ -53,16 +59,6 @@ OutputPlane PlaceComponent(const JpegDecHandle& decoder, s32 component, u8* pict
     if (field) return {data, width, width, second ? 0 : frame.height, 1};
     return {data, width, width, frame.height / 2 * 2, 2};
 }
-
-// Where a coefficient lands: positions behind the last one, which only damaged runs reach, are taken for it.
-constexpr auto kBlockPositions = [] {
-    struct {
-        u8 raster[64 + 16];
-    } positions = {};
-    for (s32 i = 0; i < 80; ++i)
-        positions.raster[i] = kZigzag8x8[std::min(i, 63)];
-    return positions;
-}();
 
 constexpr s32 kBadCode = -1;
 
@@ -100,12 +96,13 @@ inline s32 ReadCode(JpegReader& reader, const HuffmanLookup& table, s32& value) 
     return symbol;
 }
 
-// Decodes and dequantises a block of zeros; answers the coding position of its last coefficient, or kBadCode.
-inline s32 DecodeBlock(JpegReader& reader, ScanComponent& component, s16* block) {
+// Decodes and dequantises a block; answers the coding position of its last coefficient, or kBadCode.
+inline s32 DecodeBlock(JpegReader& reader, ScanComponent& component, s16 (&block)[64]) {
+    std::fill(std::begin(block), std::end(block), s16{0});
     s32 value;
     if (ReadCode(reader, *component.dc, value) == kBadCode) return kBadCode;
     component.predictor = static_cast<s16>(component.predictor + value);
-    block[0] = static_cast<s16>(component.predictor * component.quant[0]);
+    block[0] = static_cast<s16>(component.predictor * component.coefficients[0].quant);
 
     s32 last = 0;
     for (s32 position = 1; position < 64; ++position) {
@@ -113,8 +110,9 @@ inline s32 DecodeBlock(JpegReader& reader, ScanComponent& component, s16* block)
         if (symbol == kBadCode) return kBadCode;
         if (symbol == 0) break;  // end of block
         position += symbol >> 4;
-        last = std::min(position, 63);
-        block[kBlockPositions.raster[position]] = static_cast<s16>(value * component.quant[last]);
+        last = position;
+        const Coefficient coefficient = component.coefficients[position];
+        block[coefficient.raster] = static_cast<s16>(value * coefficient.quant);
     }
     return last;
 }
@@ -142,6 +140,7 @@ class ScanDecoder {
     u32 Decode(JpegReader& reader, s32 restartInterval);
 
  private:
+    bool DecodeMcu(JpegReader& reader, s32 column, s32 row);
     bool DecodeMcus(JpegReader& reader, s32 first, s32 end);
 
     WorkArea& work_;
@@ -156,16 +155,20 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
     const JpegFrame& frame = decoder.tFrame;
     for (s32 i = 0; i < scan.count; ++i) {
         const JpegScanComponent& selected = scan.components[i];
-        const JpegFrameComponent& component = frame.components[selected.component];
+        const JpegFrameComponent& source = frame.components[selected.component];
+        ScanComponent& component = components_[i];
         BuildHuffmanLookup(decoder.atDcTable[selected.dcTable], work.dc[selected.dcTable]);
         BuildHuffmanLookup(decoder.atAcTable[selected.acTable], work.ac[selected.acTable]);
-        components_[i] = {&work.dc[selected.dcTable],
-                          &work.ac[selected.acTable],
-                          decoder.au16Quant[component.quantTable],
-                          component.horizontal,
-                          component.vertical,
-                          PlaceComponent(decoder, selected.component, picture),
-                          0};
+        component.dc = &work.dc[selected.dcTable];
+        component.ac = &work.ac[selected.acTable];
+        for (s32 k = 0; k < 80; ++k) {
+            const s32 position = std::min(k, 63);
+            component.coefficients[k] = {kZigzag8x8[position], decoder.au16Quant[source.quantTable][position]};
+        }
+        component.horizontal = source.horizontal;
+        component.vertical = source.vertical;
+        component.plane = PlaceComponent(decoder, selected.component, picture);
+        component.predictor = 0;
     }
     s32 mcuWidth = 16, mcuHeight = 8 * frame.components[0].vertical;
     if (scan.count == 1) {
@@ -177,27 +180,27 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
     rows_ = (frame.height + mcuHeight - 1) / mcuHeight;
 }
 
+inline bool ScanDecoder::DecodeMcu(JpegReader& reader, s32 column, s32 row) {
+    for (s32 i = 0; i < count_; ++i) {
+        ScanComponent& component = components_[i];
+        for (s32 v = 0; v < component.vertical; ++v)
+            for (s32 h = 0; h < component.horizontal; ++h) {
+                const s32 last = DecodeBlock(reader, component, work_.block);
+                if (last == kBadCode) return false;
+                StoreBlock(component.plane, 8 * (column * component.horizontal + h), 8 * (row * component.vertical + v),
+                           last, work_);
+            }
+    }
+    return !reader.Overrun();
+}
+
 // Answers whether the data were all there and good.
 bool ScanDecoder::DecodeMcus(JpegReader& shared, s32 first, s32 end) {
     JpegReader reader = shared;
     s32 row = first / columns_, column = first % columns_;
     bool good = true;
     for (s32 mcu = first; mcu < end && good; ++mcu) {
-        for (s32 i = 0; i < count_ && good; ++i) {
-            ScanComponent& component = components_[i];
-            for (s32 v = 0; v < component.vertical; ++v) {
-                for (s32 h = 0; h < component.horizontal; ++h) {
-                    std::memset(work_.block, 0, sizeof work_.block);
-                    const s32 last = DecodeBlock(reader, component, work_.block);
-                    if (last == kBadCode) {
-                        good = false;
-                    }
-                    StoreBlock(component.plane, 8 * (column * component.horizontal + h),
-                               8 * (row * component.vertical + v), last, work_);
-                }
-            }
-        }
-        if (reader.Overrun()) good = false;
+        good = DecodeMcu(reader, column, row);
         if (++column == columns_) {
             column = 0;
             ++row;

@@ -12,6 +12,7 @@ namespace jpegenc {
 namespace {
 
 constexpr s32 kDocumentedMemSize = 6324;
+static_assert(sizeof(void*) == 8 || sizeof(JpegEncHandle) + 16 <= kDocumentedMemSize);
 
 void PlanMemory(MemoryPlan& plan, JpegEncHandle*& encoder) {
     plan.Block(encoder, 1);

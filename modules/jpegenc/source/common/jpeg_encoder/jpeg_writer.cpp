@@ -7,7 +7,7 @@ namespace orv::jpegenc {
 u8* JpegWriter::Write(u8* next, u8* end, u64 bytes) {
     constexpr u64 kLowBits = 0x0101010101010101;
     const bool stuffing = (~bytes - kLowBits) & bytes & kLowBits << 7;  // there is a byte 0xFF
-    if (end - next < 16) return end;
+    if (end - next < 16) return end;                                    // what they may take with stuffing
     if (!stuffing) {
         bytes = __builtin_bswap64(bytes);
         std::memcpy(next, &bytes, sizeof bytes);
