@@ -201,10 +201,10 @@ TEST(JpegDecoder, CutAndDamagedFilesNeverHarm) {
         Bytes picture(large ? 352 * 288 * 3 / 2 : 94 * 50 * 3 / 2);
         for (s32 run = 0; run < (large ? 300 : 1500); ++run) {
             Bytes damaged(file);
+            if (run % 7 == 0) damaged = WithSegment(damaged, AviField(static_cast<u8>(random() % 4)));
             for (u32 flips = random() % 4; flips > 0; --flips)
                 damaged[random() % (run % 2 ? damaged.size() : 620)] ^= 1 << random() % 8;
             if (run % 3 == 0) damaged.resize(1 + random() % damaged.size());
-            if (run % 7 == 0) damaged = WithSegment(damaged, AviField(static_cast<u8>(random() % 4)));
             DecodeJpeg(decoder, damaged, picture);
         }
         // Whatever came before, a good file decodes.
