@@ -159,7 +159,7 @@ TEST_P(DecoderFrame, OpensOnlyWhatItCanServe) {
     VidDecParam layout = Param(VID_CODEC_H264, 64, 48);
     layout.tOutput.u32YuvType = VID_YUV_YV12;
     VidDecParam huge = Param(VID_CODEC_H264, 64, 48);
-    huge.tCodec.l32MaxWidth = huge.tCodec.l32MaxHeight = 0x7FFFFFF0;
+    huge.tCodec.l32MaxWidth = huge.tCodec.l32MaxHeight = INT32_MAX;
     EXPECT_EQ("ERR_VID_SELF_DEC_TYPE", DecoderErrorName(Open(unknown)));
     EXPECT_EQ("ERR_VID_DEC_OPEN_OUTPUT_YUVTYPE_UNSUPPORT", DecoderErrorName(Open(layout)));
     EXPECT_EQ("ERR_VID_DEC_OPEN_MEM_INIT", DecoderErrorName(Open(huge)));
@@ -273,12 +273,16 @@ TEST_P(DecoderFrame, DrawsOverlaysOnTheOutput) {
     EXPECT_EQ("LBM", decoded());
     EXPECT_EQ(7, picture_[7 * 80]);
 
-    // The codec refuses after the overlays have been set up for a larger output.
-    VidDecParam larger = param;
-    larger.tOutput = Param(0, 128, 96).tOutput;
-    Script().setParamAnswer = kFakeCodecError;
-    EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(larger)));
-    EXPECT_EQ("LB-", decoded());
+    // The codec refuses after the overlays have been set up: the host may free what it gave.
+    for (const int32_t size : {1, 2}) {
+        VidDecParam refused = param;
+        refused.tOutput = Param(0, 64 * size, 48 * size).tOutput;
+        const Bytes others(16 * 8 * 3 / 2, 5);
+        refused.tOverlay.tBannerLogo.atLogo[0].pu8Logo = others.data();
+        Script().setParamAnswer = kFakeCodecError;
+        EXPECT_EQ("ERR_VID_DEC_SET_PARAM_DECODE", DecoderErrorName(Change(refused)));
+    }
+    EXPECT_EQ("LBM", decoded());
     Script().setParamAnswer = 0;
     param.tOverlay.l32BannerOn = 0;
     EXPECT_EQ(0u, Change(param));

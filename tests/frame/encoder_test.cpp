@@ -78,6 +78,14 @@ TEST_P(EncoderFrame, GivesTheCodecPlanar420OfItsSize) {
     }
 }
 
+TEST_P(EncoderFrame, RefusesPicturesWithShortLines) {
+    VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
+    param.tInput.l32YStride = 62;
+    ASSERT_EQ(0u, Open(param));
+    EXPECT_EQ("ERR_IMG_RESIZER_SELF_SRCSTRIDE_ILLEGAL", EncoderErrorName(Encode(MakePicture(62, 48))));
+    Close();
+}
+
 TEST_P(EncoderFrame, OpensOnlyWhatItCanServe) {
     struct Case {
         const char* error;
@@ -89,7 +97,9 @@ TEST_P(EncoderFrame, OpensOnlyWhatItCanServe) {
         {"ERR_VID_ENC_OPEN_PRE_WIDTH_HEIGHT", [](VidEncParam& p) { p.tCodec.l32Width = 32; }},
         {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT", [](VidEncParam& p) { p.tInput.u32YuvType = VID_YUV_NV12; }},
         {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT", [](VidEncParam& p) { p.tPicture.u32YuvType = VID_YUV_422; }},
-        {"ERR_VID_ENC_OPEN_MEM_INIT", [](VidEncParam& p) { p = Param(VID_CODEC_JPEG, 0x7FFFFFF0, 0x7FFFFFF0); }},
+        {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT",  // 4:2:2 from a chain that makes 4:2:0
+         [](VidEncParam& p) { p.tCodec.u32CodecId = VID_CODEC_JPEG, p.tCodec.l32InterlaceType = VID_YUV_422P; }},
+        {"ERR_VID_ENC_OPEN_MEM_INIT", [](VidEncParam& p) { p = Param(VID_CODEC_JPEG, INT32_MAX, INT32_MAX); }},
         {"ERR_VID_FAKE", [](VidEncParam&) { Script().openAnswer = kFakeCodecError; }},
     };
     for (const Case& c : cases) {

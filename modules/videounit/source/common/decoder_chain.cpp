@@ -52,9 +52,15 @@ u32 DecoderChain::Open(const DecoderSettings& settings, VideoManager* manager) {
     return crossFilter_.Configure(&param, manager);
 }
 
-u32 DecoderChain::Configure(const DecoderSettings& settings, ImgBannerLogoParam* movingLogos) {
+u32 DecoderChain::Configure(const DecoderSettings& settings, ImgBannerLogoParam& movingLogos) {
+    overlays_.Remember();
     if (const u32 error = SetSource(settings, LargestPicture(settings))) return error;
     return overlays_.Configure(settings.overlay, movingLogos, manager_);
+}
+
+void DecoderChain::Restore(const DecoderSettings& settings) {
+    SetSource(settings, LargestPicture(settings));
+    overlays_.Restore(settings.overlay, manager_);
 }
 
 u32 DecoderChain::SetSource(const DecoderSettings& settings, const DecodedPicture& source) {

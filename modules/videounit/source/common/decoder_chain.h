@@ -13,9 +13,11 @@ class DecoderChain {
     // Takes the buffers and the filters that an instance has for good.
     u32 Open(const DecoderSettings& settings, VideoManager* manager);
 
-    // Opens and changes the modules as the settings want it. After a failure, the former settings bring them back;
-    // the host's record of the moving logos is not needed for that.
-    u32 Configure(const DecoderSettings& settings, ImgBannerLogoParam* movingLogos);
+    // Opens and changes the modules as the settings want it.
+    u32 Configure(const DecoderSettings& settings, ImgBannerLogoParam& movingLogos);
+
+    // Brings the modules back to the former settings after a change that was refused, here or by the codec.
+    void Restore(const DecoderSettings& settings);
 
     u8* BufferForCodec(const DecoderSettings& settings) const;
     void ClearBuffers();

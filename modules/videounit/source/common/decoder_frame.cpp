@@ -7,6 +7,7 @@
 #include "videounit/source/common/entry.h"
 #include "videounit/source/common/frame_errors.h"
 #include "videounit/source/common/instance.h"
+#include "videounit/source/common/picture_planes.h"
 #include "videounit/source/common/registry.h"
 
 namespace orv {
@@ -43,7 +44,7 @@ bool IsOpenLayout(u32 yuvType) {
     return IsSetParamLayout(yuvType) || yuvType == VID_YUV_NV12 || yuvType == VID_YUV_NV21;
 }
 
-u32 BuildChain(Decoder& decoder, ImgBannerLogoParam* movingLogos) {
+u32 BuildChain(Decoder& decoder, ImgBannerLogoParam& movingLogos) {
     const DecoderSettings& settings = decoder.settings;
     if (settings.direct) return 0;
     if (!IsOpenLayout(settings.param.tOutput.u32YuvType))
@@ -60,12 +61,15 @@ u32 CloseDecoder(Decoder* decoder) {
     return end.record ? kFrameErrors["ERR_VID_DEC_CLOSE_FREE_DECHANDLE"] : 0;
 }
 
-u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogoParam* movingLogos) {
+u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogoParam& movingLogos) {
+    const VidDecCodecPart& codec = settings.param.tCodec;
+    if (std::max(codec.l32MaxWidth, codec.l32MaxHeight) > kLongestSide)
+        return kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"];
     const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_DEC_TYPE"], kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"],
                                       kFrameErrors["ERR_VID_SELF_DEC_FUNCTION"]};
     CodecChoice<VidDecoderOps> choice;
-    const u32 codecId = settings.param.tCodec.u32CodecId;
-    if (const u32 error = ChooseCodec(VideoUnitFindDecoder(codecId), settings.param, errors, &choice)) return error;
+    const VidDecoderOps* const operations = VideoUnitFindDecoder(codec.u32CodecId);
+    if (const u32 error = ChooseCodec(operations, settings.param, errors, &choice)) return error;
 
     const InstanceErrors memoryErrors = {kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"],
                                          kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_HANDLE"]};
@@ -73,8 +77,8 @@ u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogo
     Decoder* decoder = nullptr;
     if (const u32 error = CreateInstance(bytes, memoryErrors, &decoder)) return error;
     decoder->settings = settings;
-    decoder->openedWidth = decoder->codecWidth = settings.param.tCodec.l32MaxWidth;
-    decoder->openedHeight = decoder->codecHeight = settings.param.tCodec.l32MaxHeight;
+    decoder->openedWidth = decoder->codecWidth = codec.l32MaxWidth;
+    decoder->openedHeight = decoder->codecHeight = codec.l32MaxHeight;
 
     u32 error = BuildChain(*decoder, movingLogos);
     if (!error) error = decoder->codec.Open(choice, settings.param, decoder->manager);
@@ -110,7 +114,7 @@ u32 FollowSvacGeneration(VideoUnitDecoder& handle, const VidDecInput& input) {
     next.param.tCodec.l32MaxWidth = handle.decoder->openedWidth;
     next.param.tCodec.l32MaxHeight = handle.decoder->openedHeight;
     Decoder* decoder = nullptr;
-    if (const u32 error = OpenDecoder(&decoder, next, &next.param.tOverlay.tBannerLogo)) return error;
+    if (const u32 error = OpenDecoder(&decoder, next, next.param.tOverlay.tBannerLogo)) return error;
     CloseDecoder(handle.decoder);
     handle.decoder = decoder;
     handle.foundSvac2 = true;
@@ -126,7 +130,7 @@ u32 ReplaceCodec(Decoder& decoder, const CodecChoice<VidDecoderOps>& choice, con
 }
 
 // Brings the chain and then the codec to the next settings, or leaves the decoder as it was.
-u32 ChangeDecoder(Decoder& decoder, const DecoderSettings& next, ImgBannerLogoParam* movingLogos) {
+u32 ChangeDecoder(Decoder& decoder, const DecoderSettings& next, ImgBannerLogoParam& movingLogos) {
     const VidDecCodecPart& wanted = next.param.tCodec;
     const bool replace = !decoder.codec.Handle() || wanted.u32CodecId != decoder.settings.param.tCodec.u32CodecId ||
                          wanted.l32MaxWidth > decoder.codecWidth || wanted.l32MaxHeight > decoder.codecHeight;
@@ -148,7 +152,7 @@ u32 ChangeDecoder(Decoder& decoder, const DecoderSettings& next, ImgBannerLogoPa
     if (!error)
         decoder.settings = next;
     else if (!next.direct)
-        decoder.chain.Configure(decoder.settings, nullptr);
+        decoder.chain.Restore(decoder.settings);
     return error;
 }
 
@@ -162,7 +166,7 @@ ORV_ENTRY u32 VideoUnitDecoderOpen(VideoUnitDecoder** handle, VidDecParam* param
     *handle = nullptr;
     Decoder* decoder = nullptr;
     const DecoderSettings settings = ReadDecoderSettings(*param);
-    if (const u32 error = OpenDecoder(&decoder, settings, &param->tOverlay.tBannerLogo)) return error;
+    if (const u32 error = OpenDecoder(&decoder, settings, param->tOverlay.tBannerLogo)) return error;
     *handle = new (std::nothrow) VideoUnitDecoder{decoder, false};
     if (*handle) return 0;
     CloseDecoder(decoder);
@@ -209,7 +213,7 @@ ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* pa
     if (!param->ptMode || param->ptMode->l32Type != VID_DECMODE_FILTER) next.filterMode = decoder.settings.filterMode;
     u32& codecId = next.param.tCodec.u32CodecId;
     if (handle->foundSvac2 && codecId == VID_CODEC_SVAC) codecId = VID_CODEC_SVAC2;
-    if (const u32 error = ChangeDecoder(decoder, next, &param->tOverlay.tBannerLogo)) return error;
+    if (const u32 error = ChangeDecoder(decoder, next, param->tOverlay.tBannerLogo)) return error;
     handle->foundSvac2 = handle->foundSvac2 && codecId == VID_CODEC_SVAC2;
     return 0;
 }

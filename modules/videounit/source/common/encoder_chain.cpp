@@ -11,13 +11,25 @@ void EncoderChain::Open(VideoManager* manager, s32 maxWidth, s32 maxHeight) {
     maxHeight_ = maxHeight;
 }
 
-u32 EncoderChain::Configure(EncoderSettings& settings, ImgBannerLogoParam* movingLogos) {
+u32 EncoderChain::Configure(EncoderSettings& settings, ImgBannerLogoParam& movingLogos) {
+    overlays_.Remember();
     if (settings.direct) return 0;
+    const u32 error = ConfigureFilters(settings);
+    return error ? error : overlays_.Configure(settings.overlay, movingLogos, manager_);
+}
+
+void EncoderChain::Restore(EncoderSettings& settings) {
+    if (settings.direct) return;
+    ConfigureFilters(settings);
+    overlays_.Restore(settings.overlay, manager_);
+}
+
+// All but the overlays.
+u32 EncoderChain::ConfigureFilters(EncoderSettings& settings) {
     u32 error = ConfigureConverter(settings);
     if (!error) error = ConfigureMotion(settings);
     if (!error) error = ConfigureNoiseFilter(settings);
     if (!error) error = ConfigureDeinterlacer(settings);
-    if (!error) error = overlays_.Configure(settings.overlay, movingLogos, manager_);
     return error;
 }
 

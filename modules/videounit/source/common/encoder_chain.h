@@ -11,10 +11,12 @@ class EncoderChain {
     // SetParam may ask for pictures up to that size.
     void Open(VideoManager* manager, s32 maxWidth, s32 maxHeight);
 
-    // Opens and changes the modules as the settings want it. After a failure, the former settings bring them back;
-    // the host's record of the moving logos is not needed for that. Automatic deinterlacing that can't be had is
-    // switched off in the settings.
-    u32 Configure(EncoderSettings& settings, ImgBannerLogoParam* movingLogos);
+    // Opens and changes the modules as the settings want it. Automatic deinterlacing that can't be had is switched off
+    // in the settings.
+    u32 Configure(EncoderSettings& settings, ImgBannerLogoParam& movingLogos);
+
+    // Brings the modules back to the former settings after a change that was refused, here or by the codec.
+    void Restore(EncoderSettings& settings);
 
     // Takes the memory of motion detection, so that SetParam can switch it on.
     u32 ReserveMotion(const EncoderSettings& settings);
@@ -27,6 +29,7 @@ class EncoderChain {
     u32 Close();  // the first failure of those that matter
 
  private:
+    u32 ConfigureFilters(EncoderSettings& settings);
     u32 ConfigureConverter(const EncoderSettings& settings);
     u32 ConfigureMotion(const EncoderSettings& settings);
     u32 ConfigureNoiseFilter(const EncoderSettings& settings);

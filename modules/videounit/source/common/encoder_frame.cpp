@@ -1,4 +1,6 @@
 // The encoder instances behind the exported functions: a chain of image modules in front of a codec.
+#include <algorithm>
+
 #include "videounit/source/common/codec_slot.h"
 #include "videounit/source/common/encoder_chain.h"
 #include "videounit/source/common/entry.h"
@@ -23,8 +25,14 @@ bool IsConvertible(u32 yuvType) {
     return yuvType == VID_YUV_420 || yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV || yuvType == VID_YUV_422P;
 }
 
+// JPEG pictures can be coded in 4:2:2, but only from a picture of the host that is laid out so: direct mode.
+bool WantsDirect422(const VidEncParam& param) {
+    return param.tCodec.u32CodecId == VID_CODEC_JPEG && param.tCodec.l32InterlaceType == VID_YUV_422P;
+}
+
 // The codec reads planar 4:2:0 only. Hosts that give YV12 may name that layout twice.
 bool AreLayoutsSupported(const VidEncParam& param) {
+    if (WantsDirect422(param)) return false;
     if (param.tInput.u32YuvType == VID_YUV_YV12) return IsPlanar420(param.tPicture.u32YuvType);
     return IsConvertible(param.tInput.u32YuvType) && param.tPicture.u32YuvType == VID_YUV_420;
 }
@@ -34,7 +42,7 @@ u32 BuildEncoder(VideoUnitEncoder& encoder, const CodecChoice<VidEncoderOps>& ch
     if (!settings.direct && !AreLayoutsSupported(param))
         return kFrameErrors["ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT"];
     encoder.chain.Open(encoder.manager, encoder.openedWidth, encoder.openedHeight);
-    u32 error = encoder.chain.Configure(settings, &param.tOverlay.tBannerLogo);
+    u32 error = encoder.chain.Configure(settings, param.tOverlay.tBannerLogo);
     if (!error) error = encoder.chain.ReserveMotion(settings);
     if (!error) error = encoder.codec.Open(choice, param, encoder.manager);
     return error;
@@ -67,13 +75,13 @@ u32 ChangeEncoder(VideoUnitEncoder& encoder, EncoderSettings& next, VidEncParam&
         const u32 error = encoder.codec.ChooseReplacement(VideoUnitFindEncoder(next.codecId), param, errors, &choice);
         if (error) return error;
     }
-    u32 error = encoder.chain.Configure(next, &param.tOverlay.tBannerLogo);
+    u32 error = encoder.chain.Configure(next, param.tOverlay.tBannerLogo);
     if (!error) {
         error = replace ? encoder.codec.Replace(choice, param, encoder.manager)
                         : encoder.codec.Operations().SetParam(encoder.codec.Handle(), &param);
     }
     if (error)
-        encoder.chain.Configure(encoder.settings, nullptr);
+        encoder.chain.Restore(encoder.settings);
     else
         encoder.settings = next;
     return error;
@@ -86,6 +94,8 @@ using namespace orv;
 
 ORV_ENTRY u32 VideoUnitEncoderOpen(VideoUnitEncoder** handle, VidEncParam* param) {
     if (!handle || !param) return kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"];
+    if (std::max(param->tCodec.l32Width, param->tCodec.l32Height) > kLongestSide)
+        return kFrameErrors["ERR_VID_ENC_OPEN_MEM_INIT"];
     const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_ENC_TYPE"], kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"],
                                       kFrameErrors["ERR_VID_ENC_OPEN_ENC_FUNCTION"]};
     CodecChoice<VidEncoderOps> choice;
@@ -126,7 +136,7 @@ ORV_ENTRY u32 VideoUnitEncoderSetParam(VideoUnitEncoder* handle, VidEncParam* pa
     if (param->tCodec.l32Width > handle->openedWidth || param->tCodec.l32Height > handle->openedHeight)
         return kFrameErrors["ERR_VID_ENC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT"];
     EncoderSettings next = ReadEncoderSettings(*param, handle->settings.noiseFilter);
-    if (!next.direct && !IsConvertible(param->tInput.u32YuvType))
+    if (!next.direct && (!IsConvertible(param->tInput.u32YuvType) || WantsDirect422(*param)))
         return kFrameErrors["ERR_VID_ENC_SETPARAM_INPUT_YUVTYPE_UNSUPPORT"];
 
     return ChangeEncoder(*handle, next, *param);

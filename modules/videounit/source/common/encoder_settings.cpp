@@ -25,7 +25,7 @@ bool DeinterlacingHelps(const VidEncParam& param) {
 bool NeedsConversion(const VidPictureDesc& input, const VidPictureDesc& picture) {
     return input.u32YuvType != VID_YUV_420 || input.l32Width != picture.l32Width ||
            input.l32Height != picture.l32Height || input.l32ImageType != picture.l32ImageType ||
-           input.l32YStride > input.l32Width;
+           input.l32YStride != input.l32Width;
 }
 
 }  // namespace

@@ -1,35 +1,43 @@
 #include "videounit/source/common/overlays.h"
 
-#include <cstring>
-
 namespace orv {
 
 OverlaySettings ReadOverlaySettings(const VidOverlayPart& part, const VidOverlayPicture& picture) {
     return {picture, part.l32LogoOn == 1, part.l32BannerOn == 1, part.l32BannerLogoOn == 1, part.tLogo, part.tBanner};
 }
 
-u32 Overlays::Configure(const OverlaySettings& settings, ImgBannerLogoParam* movingLogos, VideoManager* manager) {
+u32 Overlays::Configure(const OverlaySettings& settings, ImgBannerLogoParam& movingLogos, VideoManager* manager) {
+    if (const u32 error = ConfigureResting(settings, manager)) return error;
+    if (!settings.movingLogosOn) return 0;
+    movingLogos.tPicture = settings.picture;
+    return movingLogos_.Configure(&movingLogos, manager);
+}
+
+void Overlays::Remember() {
+    if (movingLogos_.Get()) ImgBannerLogoRemember(movingLogos_.Get());
+}
+
+void Overlays::Restore(const OverlaySettings& settings, VideoManager* manager) {
+    ConfigureResting(settings, manager);
+    if (movingLogos_.Get()) ImgBannerLogoRestore(movingLogos_.Get());
+}
+
+// The logo and the banner.
+u32 Overlays::ConfigureResting(const OverlaySettings& settings, VideoManager* manager) {
     if (settings.logoOn) {
         const ImgLogoParam logo = {settings.logo, settings.picture};
         if (const u32 error = logo_.Configure(&logo, manager)) return error;
     }
-    if (settings.bannerOn) {
-        const ImgBannerParam banner = {settings.banner, settings.picture};
-        if (const u32 error = banner_.Configure(&banner, manager)) return error;
-    }
-    if (!settings.movingLogosOn || !movingLogos) return 0;
-    movingLogosPicture_ = settings.picture;
-    movingLogos->tPicture = settings.picture;
-    return movingLogos_.Configure(movingLogos, manager);
+    if (!settings.bannerOn) return 0;
+    const ImgBannerParam banner = {settings.banner, settings.picture};
+    return banner_.Configure(&banner, manager);
 }
 
 u32 Overlays::Draw(const OverlaySettings& settings, const ImgPicture& picture) const {
     u32 error = 0;
     if (settings.bannerOn) error = ImgBannerProcessPrivate(banner_.Get(), &picture);
     if (!error && settings.logoOn) error = ImgLogoProcessPrivate(logo_.Get(), &picture);
-    // A refused change may have left the moving logos set up for other pictures: they stay away until the next one.
-    const bool suit = std::memcmp(&movingLogosPicture_, &settings.picture, sizeof(VidOverlayPicture)) == 0;
-    if (!error && settings.movingLogosOn && suit) error = ImgBannerLogoProcessPrivate(movingLogos_.Get(), &picture);
+    if (!error && settings.movingLogosOn) error = ImgBannerLogoProcessPrivate(movingLogos_.Get(), &picture);
     return error;
 }
 

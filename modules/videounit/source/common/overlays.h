@@ -22,18 +22,22 @@ OverlaySettings ReadOverlaySettings(const VidOverlayPart& part, const VidOverlay
 
 class Overlays {
  public:
-    // Sets up what is switched on. Without the host's record the moving logos stay as they are.
-    u32 Configure(const OverlaySettings& settings, ImgBannerLogoParam* movingLogos, VideoManager* manager);
+    // Sets up what is switched on. Remember comes before a change, Restore after one that was refused here or
+    // elsewhere: it takes the settings from before.
+    u32 Configure(const OverlaySettings& settings, ImgBannerLogoParam& movingLogos, VideoManager* manager);
+    void Remember();
+    void Restore(const OverlaySettings& settings, VideoManager* manager);
 
     u32 Draw(const OverlaySettings& settings, const ImgPicture& picture) const;
     u32 GetStatus(const OverlaySettings& settings, VidOverlayPart& part) const;
     void Close();
 
  private:
+    u32 ConfigureResting(const OverlaySettings& settings, VideoManager* manager);
+
     ImageStage<ImgLogoOpen, ImgLogoSetParam, ImgLogoClose> logo_;
     ImageStage<ImgBannerOpen, ImgBannerSetParam, ImgBannerClose> banner_;
     ImageStage<ImgBannerLogoOpen, ImgBannerLogoSetParam, ImgBannerLogoClose> movingLogos_;
-    VidOverlayPicture movingLogosPicture_ = {};
 };
 
 }  // namespace orv

@@ -7,6 +7,9 @@
 
 namespace orv {
 
+// No format has longer sides. Codecs and image modules can add a few of them up in 32 bits.
+constexpr s32 kLongestSide = 0xFFFF;
+
 constexpr bool IsPlanar420(u32 yuvType) {
     return yuvType == VID_YUV_420 || yuvType == VID_YUV_YV12;
 }

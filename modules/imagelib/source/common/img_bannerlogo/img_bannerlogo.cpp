@@ -357,6 +357,7 @@ void ReportLogo(const MovingLogo& logo, ImgBannerLogoEntry& entry) {
 
 struct ImgBannerLogoHandle : ImgHandle {
     Composition composition;
+    Composition remembered;
 };
 
 u32 ImgBannerLogoOpen(ImgBannerLogoHandle** handle, ImgBannerLogoParam* param, VideoManager* manager) {
@@ -379,6 +380,14 @@ u32 ImgBannerLogoProcess(ImgBannerLogoHandle* handle, const ImgPicture* picture)
 u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_BANNERLOGO_PROCESS_PRIVATE_POINTER"];
     return DrawAll(handle->composition, *picture);
+}
+
+void ImgBannerLogoRemember(ImgBannerLogoHandle* handle) {
+    handle->remembered = handle->composition;
+}
+
+void ImgBannerLogoRestore(ImgBannerLogoHandle* handle) {
+    handle->composition = handle->remembered;
 }
 
 u32 ImgBannerLogoClose(ImgBannerLogoHandle* handle) {
