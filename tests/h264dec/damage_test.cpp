@@ -47,6 +47,14 @@ class Damage {
     std::mt19937 random_;
 };
 
+// Small pictures are decoded in the calling thread, where the thread sanitizer has nothing to find.
+#ifdef __SANITIZE_THREAD__
+constexpr s32 kSmallCopies = 10;
+#else
+constexpr s32 kSmallCopies = 200;
+#endif
+constexpr s32 kLargeCopies = 20;
+
 class H264DamagedStreams : public testing::TestWithParam<std::filesystem::path> {};
 
 TEST_P(H264DamagedStreams, NextIdrPictureIsRight) {
@@ -58,7 +66,7 @@ TEST_P(H264DamagedStreams, NextIdrPictureIsRight) {
     const bool isSmall = small.Decode(units[0]) <= VID_NO_PICTURE;
     H264Decoder& decoder = isSmall ? small : large;
     Damage damage(1);
-    for (s32 i = 0; i < (isSmall ? 200 : 20); ++i) {
+    for (s32 i = 0; i < (isSmall ? kSmallCopies : kLargeCopies); ++i) {
         std::vector<Bytes> damaged = units;
         damage.Apply(damaged);
         for (const Bytes& unit : damaged)

@@ -11,7 +11,7 @@ std::vector<Bytes> SplitAccessUnits(const Bytes& stream) {
         const int type = stream[i + 3] & 31;
         const bool isSlice = type == 1 || type == 5;
         const bool firstSlice = isSlice && (stream[i + 4] & 0x80);  // first_mb_in_slice 0
-        if (hasSlice && (firstSlice || (type >= 6 && type <= 9))) {
+        if (hasSlice && (firstSlice || (type >= 6 && type <= 9) || type == 26)) {
             const size_t end = i > 0 && stream[i - 1] == 0 ? i - 1 : i;
             units.emplace_back(stream.begin() + static_cast<ptrdiff_t>(start),
                                stream.begin() + static_cast<ptrdiff_t>(end));

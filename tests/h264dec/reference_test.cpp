@@ -170,6 +170,14 @@ const Case kCases[] = {
       {.type = 'I', .level = 30, .frameNum = 4, .poc = 4},
       {.type = 'P', .level = 3, .frameNum = 5, .poc = 6, .reference = false, .activeRefs = 4}},
      "10 20 30 20"},
+    {"HalfHeight",
+     {.references = 2},
+     {{.type = 'I', .level = 10, .idr = true},
+      {.type = 'P', .level = 0, .frameNum = 1, .poc = 2, .activeRefs = 1, .halfHeight = true},
+      {.type = 'I', .level = 30, .frameNum = 2, .poc = 4, .halfHeight = true},
+      {.type = 'P', .level = 0, .frameNum = 3, .poc = 6, .activeRefs = 1, .halfHeight = true},
+      {.type = 'P', .level = 0, .frameNum = 4, .poc = 8, .activeRefs = 1}},
+     "10 10 30 30 30"},
 };
 
 Bytes Stream(const Case& one, const StreamParams& params) {
@@ -204,8 +212,8 @@ TEST_P(H264References, PicturesShowTheirReference) {
     for (const s32 threads : {0, 3}) {
         StreamParams params = one.params;
         if (threads > 0) {  // large enough for several pictures at a time
-            params.widthInMbs = 80;
-            params.heightInMbs = 44;
+            params.widthInMbs = 100;
+            params.heightInMbs = 36;
         }
         const VidDecThreadItem item = {VID_ITEM_DEC_THREADS, 1, threads};
         H264Decoder decoder(params.widthInMbs * 16, params.heightInMbs * 16, &item);

@@ -53,9 +53,9 @@ void Append(Bytes& to, const Bytes& from) {
     to.insert(to.end(), from.begin(), from.end());
 }
 
-void WriteHeader(UnitWriter& out, const StreamParams& params, const WrittenPicture& picture) {
+void WriteHeader(UnitWriter& out, const StreamParams& params, const WrittenPicture& picture, s32 firstMb) {
     const bool field = picture.structure != kFrame;
-    out.Ue(0);  // first_mb_in_slice
+    out.Ue(static_cast<u32>(firstMb));
     out.Ue(picture.type == 'P' ? 5 : picture.type == 'B' ? 6 : 7);
     out.Ue(0);
     out.Put(picture.frameNum, 4);
@@ -172,14 +172,25 @@ Bytes WriteParamSets(const StreamParams& params) {
 }
 
 Bytes WritePicture(const StreamParams& params, const WrittenPicture& picture) {
-    UnitWriter slice((picture.reference ? 0x60u : 0u) | (picture.idr ? 5u : 1u));
-    WriteHeader(slice, params, picture);
-    const s32 count = params.widthInMbs * params.heightInMbs / (picture.structure == kFrame ? 1 : 2);
+    const u32 header = (picture.reference ? 0x60u : 0u) | (picture.idr ? 5u : 1u);
+    const s32 all = params.widthInMbs * params.heightInMbs;
+    const bool half = picture.halfHeight || picture.structure != kFrame || picture.lowerLevel >= 0;
+    const s32 count = half ? all / 2 : all;
+    Bytes units = picture.halfHeight ? UnitWriter(26).Finish() : Bytes();
+    UnitWriter slice(header);
+    WriteHeader(slice, params, picture, 0);
     if (picture.type == 'I')
         WriteIntraMacroblocks(slice, params.widthInMbs, count, picture.level);
     else
         WriteInterMacroblocks(slice, count, picture);
-    return slice.Finish();
+    Append(units, slice.Finish());
+    if (picture.lowerLevel >= 0) {
+        UnitWriter lower(header);
+        WriteHeader(lower, params, picture, count);
+        WriteIntraMacroblocks(lower, params.widthInMbs, count, picture.lowerLevel);
+        Append(units, lower.Finish());
+    }
+    return units;
 }
 
 }  // namespace orv

@@ -31,7 +31,9 @@ struct WrittenPicture {
     u32 activeRefs = 2;
     std::vector<h264dec::H264DecListOp> listOps = {};  // without the one that ends them
     std::vector<h264dec::H264DecMarkingOp> markingOps = {};
-    bool longTerm = false;  // IDR: long_term_reference_flag
+    bool longTerm = false;    // IDR: long_term_reference_flag
+    bool halfHeight = false;  // a private unit announces it, and only the upper half is coded
+    s32 lowerLevel = -1;      // I: the lower half is a slice of this level
 };
 
 Bytes WriteParamSets(const StreamParams& params);

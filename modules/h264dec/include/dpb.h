@@ -29,6 +29,13 @@ struct H264DecGeometry {
     s32 l32UVStride;
 };
 
+// Which picture the samples around a stored frame continue.
+enum H264DecBorders : u8 {
+    kFrameBorders,
+    kFieldBorders,  // each field's lines on its own
+    kHalfBorders    // the upper half, which is all that was decoded; its border lies in the lower half
+};
+
 struct H264DecFrameStore {
     u8* pu8Block;
     s64 s64Bytes;
@@ -47,11 +54,11 @@ struct H264DecFrameStore {
     s32 l32InFlight;  // pictures in flight that decode into the store or predict from it
     s32 l32Decoding;  // those that decode into it
     u8 u8Waiting;
-    u8 u8Fields;        // fields that were handed over, a mask like H264DecPicStruct
-    u8 u8FieldBorders;  // the borders repeat the lines of each field, not of the frame
-    u8 u8KeyPicture;    // decoding can start here
-    u8 u8PictureType;   // VID_PICTURE_ of its first slice
-    u8 u8PrivMode;
+    u8 u8Fields;  // fields that were handed over, a mask like H264DecPicStruct
+    H264DecBorders u8Borders;
+    u8 u8KeyPicture;                                           // decoding can start here
+    u8 u8PictureType;                                          // VID_PICTURE_ of its first slice
+    u8 u8HalfHeight;                                           // only the upper half was in the stream
     u8 u8StackedFields;                                        // coded as a frame that holds one field above the other
     s32 l32CropLeft, l32CropTop, l32CropWidth, l32CropHeight;  // what is delivered
     s64 s64OutputKey;                                          // the smallest is delivered first
@@ -117,9 +124,9 @@ H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting)
 void H264DecReleaseOutput(H264DecFrameStore& store);
 void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store);
 
-// Makes the borders of every finished reference repeat the lines of its fields, or of the frame. Nothing may be in
-// flight.
-void H264DecRepadFrameStores(H264DecDPB& dpb, bool fields);
+// Gives a finished picture other borders; a half picture is made whole first.
+void H264DecFitBorders(H264DecFrameStore& store, H264DecBorders borders);
+void H264DecCopyStore(const H264DecFrameStore& from, H264DecFrameStore& to);
 
 // ---- Picture order count ----
 

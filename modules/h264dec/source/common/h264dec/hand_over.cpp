@@ -92,15 +92,24 @@ H264DecFrameStore* TakeStore(H264DecMTDecoder& decoder, u32& result) {
     return store ? store : H264DecReclaimStore(decoder.tDpb);
 }
 
-// What the host is told about the frame, from its first picture.
-void StartFrameStore(const H264DecMTDecoder& decoder, const H264DecSubDecoder& sub, u32 userValue,
-                     H264DecFrameStore& store) {
+// A private unit announces a frame of which only the upper half was coded. It counts for small pictures alone.
+bool IsHalfHeight(const H264DecAccessUnit& unit, const H264DecSliceState& slice) {
+    return unit.u8PrivateUnit && slice.u8PicStructure == kFrame &&
+           (unit.tSps.l32Width <= 720 || unit.tSps.l32Height <= 576) && unit.tSps.l32Height % 32 == 0;
+}
+
+// What is known about the frame from its first picture.
+void StartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSubDecoder& sub,
+                     u32 userValue, H264DecFrameStore& store) {
     constexpr u8 kPictureTypes[3] = {VID_PICTURE_P, VID_PICTURE_B, VID_PICTURE_I};
     const H264DecSPS& sps = sub.tSps;
     store.u8Waiting = 1;
     store.u8Fields = 0;
     store.u8KeyPicture = 0;
-    store.u8FieldBorders = sub.tSlice.u8PicStructure != kFrame;
+    store.u8HalfHeight = IsHalfHeight(unit, sub.tSlice);
+    store.u8Borders = sub.tSlice.u8PicStructure != kFrame ? kFieldBorders
+                      : store.u8HalfHeight                ? kHalfBorders
+                                                          : kFrameBorders;
     store.u8PictureType = kPictureTypes[sub.tSlice.tParams.u8SliceType];
     store.s64ValidPixels = 0;
     store.u32UserValue = userValue;
@@ -129,7 +138,8 @@ void FillPictureState(const H264DecPoc& poc, const VidDecInput& input, H264DecSu
     picture.ptMotion = planes.ptMotion;
     picture.l32MotionPitch = planes.l32MotionPitch;
     picture.u16PicWidthInMbs = static_cast<u16>(geometry.l32Width / 16);
-    picture.u16PicHeightInMbs = static_cast<u16>(geometry.l32Height / (structure == kFrame ? 16 : 32));
+    const bool half = structure != kFrame || sub.ptStore->u8HalfHeight;
+    picture.u16PicHeightInMbs = static_cast<u16>(geometry.l32Height / (half ? 32 : 16));
     picture.l32MbCount = picture.u16PicWidthInMbs * picture.u16PicHeightInMbs;
     picture.l32CurPoc = poc.l32PicOrderCnt;
     picture.u8PicStructure = structure;
@@ -140,16 +150,22 @@ void FillPictureState(const H264DecPoc& poc, const VidDecInput& input, H264DecSu
         input.u8MbInfo ? sub.ptStore->ptMbInfo + (structure == kBottomField ? picture.l32MbCount : 0) : nullptr;
 }
 
-// The borders of references repeat the lines of their fields or of the frame, as the picture needs it.
-void FitBorders(H264DecMTDecoder& decoder, u8 structure, u32& result) {
-    const H264DecRefFrames& refs = decoder.tDpb.tRefs;
-    const bool fields = structure != kFrame;
-    const bool fit = std::all_of(refs.atFrame, refs.atFrame + refs.l32Count, [fields](const H264DecRefFrame& frame) {
-        return !frame.ptStore || frame.ptStore->u8FieldBorders == fields;
-    });
-    if (fit) return;
-    Keep(result, H264DecDrain(decoder));
-    H264DecRepadFrameStores(decoder.tDpb, fields);
+// Gives the references the borders that the picture needs; nobody may be reading them then.
+void FitBorders(H264DecMTDecoder& decoder, H264DecBorders borders, u32& result) {
+    H264DecRefFrames& refs = decoder.tDpb.tRefs;
+    for (s32 i = 0; i < refs.l32Count; ++i) {
+        H264DecFrameStore*& store = refs.atFrame[i].ptStore;
+        if (!store || store->u8Borders == borders) continue;
+        Keep(result, H264DecDrain(decoder));
+        // The border of a half picture would overwrite what is still to be delivered.
+        H264DecFrameStore* copy =
+            borders == kHalfBorders && store->u8Waiting ? H264DecFindFreeStore(decoder.tDpb) : nullptr;
+        if (copy) {
+            H264DecCopyStore(*store, *copy);
+            store = copy;
+        }
+        H264DecFitBorders(*store, borders);
+    }
 }
 
 bool IsKeyPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSliceState& slice) {
@@ -174,9 +190,9 @@ u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, con
             H264DecFillFrameNumGap(dpb.tRefs, sps, decoder.l32PrevRefFrameNum, slice.l32FrameNum);
         store = TakeStore(decoder, result);
         if (!store) return kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"];
-        StartFrameStore(decoder, sub, input.u32UserValue, *store);
+        StartFrameStore(decoder, unit, sub, input.u32UserValue, *store);
     }
-    FitBorders(decoder, slice.u8PicStructure, result);
+    FitBorders(decoder, store->u8Borders, result);
     H264DecUpdateFrameNumWrap(dpb.tRefs, slice.l32FrameNum, 1 << sps.u8Log2MaxFrameNum);
 
     H264DecPoc poc = H264DecDecodePOC(sps, slice, secondField, decoder.tPoc);

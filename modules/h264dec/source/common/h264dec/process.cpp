@@ -63,6 +63,10 @@ u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameSto
     if (!store) return VID_NO_PICTURE;
     H264DecReleaseOutput(*store);
     if (Flags(input) & VID_DECFLAG_NO_OUTPUT) return VID_NO_PICTURE;
+    if (store->u8Borders == kHalfBorders) {
+        H264DecDrain(decoder);
+        H264DecFitBorders(*store, kFrameBorders);
+    }
     // Asking for it once chooses the best kernel for the rest of the stream.
     if (input.u32Flags & VID_DECFLAG_DEINTERLACE)
         decoder.pfnDeinterlace = DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE];

@@ -83,19 +83,6 @@ bool MakeStore(H264DecFrameStore& store, VideoManager* manager, const H264DecGeo
     return true;
 }
 
-// Repeats the first and the last line of a plane, or of each of its fields, into `border` lines above and below.
-void PadPlane(u8* firstLine, s32 stride, s32 bytes, s32 lines, s32 border, bool fields) {
-    const ptrdiff_t step = fields ? 2 * stride : stride;
-    for (s32 field = 0; field <= fields; ++field) {
-        u8* const first = firstLine + field * stride;
-        u8* const last = first + (lines / (1 + fields) - 1) * step;
-        for (s32 i = 1; i <= border; ++i) {
-            std::memcpy(first - i * step, first, static_cast<size_t>(bytes));
-            std::memcpy(last + i * step, last, static_cast<size_t>(bytes));
-        }
-    }
-}
-
 }  // namespace
 
 bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 count, bool validMap) {
@@ -136,21 +123,6 @@ H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure) {
             yStride << field,
             uvStride << field,
             width / 16 << field};
-}
-
-void H264DecRepadFrameStores(H264DecDPB& dpb, bool fields) {
-    for (s32 i = 0; i < dpb.tRefs.l32Count; ++i) {
-        H264DecFrameStore* store = dpb.tRefs.atFrame[i].ptStore;
-        if (!store || store->u8FieldBorders == fields) continue;
-        const auto [width, height, yStride, uvStride] = store->tGeometry;
-        store->u8FieldBorders = fields;
-        PadPlane(store->pu8Y - kBorderColumns, yStride, yStride, height, kBorderRows / 2, fields);
-        PadPlane(store->pu8U - kBorderColumns / 2, uvStride, uvStride, height / 2, kBorderRows / 4, fields);
-        PadPlane(store->pu8V - kBorderColumns / 2, uvStride, uvStride, height / 2, kBorderRows / 4, fields);
-        if (store->pu8ValidMap)
-            PadPlane(store->pu8ValidMap - kBorderColumns / 8, yStride / 8, yStride / 8, height, kBorderRows / 2,
-                     fields);
-    }
 }
 
 H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb) {

@@ -54,7 +54,7 @@ void H264DecVopOutput(H264DecMTDecoder& decoder, const H264DecFrameStore& store,
         {store.pu8V + chromaOrigin, geometry.l32UVStride, output.pu8Picture + lumaBytes * 5 / 4, width / 2,
          height / 2}};
 
-    if (deinterlace && decoder.pfnDeinterlace && decoder.pu8DeinterlaceWork && store.u8PrivMode == 0 &&
+    if (deinterlace && decoder.pfnDeinterlace && decoder.pu8DeinterlaceWork && !store.u8HalfHeight &&
         IsTelevisionSize(width, height)) {
         DeinterlacePlane(decoder, decoder.pfnDeinterlace, planes[0], store.u8StackedFields);
         for (s32 i = 1; i < 3; ++i)

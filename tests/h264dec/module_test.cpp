@@ -1,0 +1,237 @@
+// The decoder as hosts see it: memory, items, flags, answers.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/md5/md5.h"
+#include "decoder_fixture.h"
+#include "h264dec/include/dpb.h"
+#include "h264dec/include/errors.h"
+#include "stream_writer.h"
+
+namespace orv {
+namespace {
+
+using namespace h264dec;
+
+VidDecParam Param(s32 width, s32 height, const void* items = nullptr) {
+    VidDecParam param = {};
+    param.tCodec = {VID_CODEC_H264, 7, width, height, items};
+    return param;
+}
+
+TEST(H264Module, OpensInTheMemoryThatItAsksFor) {
+    const VidDecParam small = Param(352, 288);
+    s32 bytes = 0;
+    EXPECT_EQ(0u, H264_DEC.operations->GetMemSize(&small, &bytes));
+    EXPECT_EQ(5290708, bytes);
+    const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 7};
+    const VidDeinterlaceItem deinterlace = {VID_ITEM_DEC_DEINTERLACE, 1, 3};
+    const VidParamItem* items[] = {reinterpret_cast<const VidParamItem*>(&threads),
+                                   reinterpret_cast<const VidParamItem*>(&deinterlace)};
+    const VidParamList list = {VID_PARAM_LIST_MAGIC, 2, items};
+    for (const s32 side : {16, 352, 1000, 1080, 1920, 2160, 4096})
+        for (const void* extension : {static_cast<const void*>(nullptr), static_cast<const void*>(&list)})
+            H264Decoder(side, side, extension);  // takes no more than GetMemSize answered, or fails
+}
+
+TEST(H264Module, AnswersAboutItself) {
+    const VidDecoderOps& operations = *H264_DEC.operations;
+    VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 9};
+    const VidDecParam param = Param(352, 288, &threads);
+    test::CodecInstance decoder(H264_DEC, param);
+    EXPECT_EQ(7, threads.l32Count);
+    VidDecParam status = {};
+    EXPECT_EQ(0u, operations.GetStatus(decoder.handle, &status));
+    EXPECT_EQ(0, std::memcmp(&status.tCodec, &param.tCodec, offsetof(VidDecCodecPart, ptExtension)));
+
+    char text[100];
+    s32 length = 0;
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_GET_VERSION"], operations.GetVersion(text, 99, &length));
+    EXPECT_EQ(0u, operations.GetVersion(text, 100, &length));
+    EXPECT_EQ(71, length);
+    EXPECT_EQ(0u, operations.AnalyzeErrorCode(0xA1C20060, 24, text));
+    EXPECT_STREQ("ERR_VID_H264DEC_DI_MODE", text);
+
+    const VidDeinterlaceItem unknownMode = {VID_ITEM_DEC_DEINTERLACE, 1, 4};
+    const VidDecParam wrong = Param(352, 288, &unknownMode);
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_DI_MODE"], test::CodecInstance(H264_DEC, wrong).opened);
+}
+
+// A frame of a level each
+Bytes Frame(const StreamParams& params, s32 level, u32 frameNum, char type = 'I') {
+    return WritePicture(params, {.type = type,
+                                 .level = level,
+                                 .frameNum = frameNum,
+                                 .poc = static_cast<s32>(2 * frameNum),
+                                 .idr = frameNum == 0 && type == 'I',
+                                 .activeRefs = 1});
+}
+
+Bytes operator+(Bytes a, const Bytes& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+TEST(H264Module, HoldsTwoPicturesBackUnlessBaseline) {
+    for (const u32 profile : {66u, 77u}) {
+        const StreamParams params = {.profile = profile};
+        H264Decoder decoder(32, 64);
+        for (u32 i = 0; i < 4; ++i) {
+            decoder.input.u32UserValue = 100 + i;
+            const Bytes frame = Frame(params, 10, i);
+            const bool delivers = profile == 66 || i >= 2;
+            EXPECT_EQ(delivers ? 0u : VID_NO_PICTURE, decoder.Decode(i == 0 ? WriteParamSets(params) + frame : frame));
+            EXPECT_EQ(delivers ? 0 : 1, decoder.output.l32NoPicture);
+        }
+        decoder.Flush();
+        ASSERT_EQ(4u, decoder.pictures.size());
+        for (u32 i = 0; i < 4; ++i)
+            EXPECT_EQ(100 + i, decoder.pictures[i].output.u32UserValue);
+    }
+}
+
+TEST(H264Module, InputsWithoutAPicture) {
+    const StreamParams params = {.profile = 66};
+    H264Decoder decoder(32, 64);
+    decoder.Flush();
+    const Bytes frame = Frame(params, 10, 0);
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_SLICE_PPS_VALID"], decoder.Decode(frame));
+    EXPECT_EQ(VID_NO_PICTURE, decoder.Decode(WriteParamSets(params)));
+    EXPECT_EQ(0u, decoder.Decode(frame));
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_NALU_START_CODE"], decoder.Decode({0, 0, 0, 0}));
+    decoder.Decode(frame, VID_DECFLAG_FORGET_PARAM_SETS);
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_SLICE_PPS_VALID"], decoder.Decode(frame));
+}
+
+TEST(H264Module, RefusesPicturesAfterAnErrorUpToTheNextIdr) {
+    const StreamParams params = {.profile = 66};
+    H264Decoder decoder(32, 64);
+    const Bytes sets = WriteParamSets(params);
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_SPS_REFNUML0"], decoder.Decode(sets + Frame(params, 0, 1, 'P')));
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_SPS_REFNUML0"], decoder.Decode(Frame(params, 20, 2)));
+    EXPECT_EQ(0u, decoder.Decode(Frame(params, 30, 0)));
+    EXPECT_EQ(0u, decoder.Decode(Frame(params, 0, 1, 'P')));
+    EXPECT_EQ(2u, decoder.pictures.size());
+
+    H264Decoder narrow(16, 64);
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_BSWIDTH_GREATER_MAXDECWIDTH"], narrow.Decode(sets + Frame(params, 30, 0)));
+}
+
+TEST(H264Module, ALostFieldIsReported) {
+    const StreamParams params = {.profile = 66, .framesOnly = false};
+    H264Decoder decoder(32, 64);
+    const auto top = [&](u32 frameNum) {
+        return WritePicture(params, {.type = 'I',
+                                     .level = 10,
+                                     .frameNum = frameNum,
+                                     .poc = static_cast<s32>(2 * frameNum),
+                                     .idr = frameNum == 0,
+                                     .structure = kTopField});
+    };
+    EXPECT_EQ(VID_NO_PICTURE, decoder.Decode(WriteParamSets(params) + top(0)));
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_LOST_FIELD"], decoder.Decode(top(1)));
+}
+
+TEST(H264Module, ChecksTheDigestInTheStream) {
+    const StreamParams params = {.profile = 66};
+    const VidSwitchItem check = {VID_ITEM_DEC_DIGEST_CHECK, 1};
+    H264Decoder decoder(32, 64, &check);
+    Bytes unit = WriteParamSets(params) + Frame(params, 10, 0);
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_PROCESS_CHECK_OUTPUT_PTR_NULL"], decoder.Decode(unit));
+
+    Md5Digest digest = Md5::Of(unit.data(), unit.size());
+    std::replace(digest.begin(), digest.begin() + 8, u8{0}, u8{0xFF});
+    Bytes message = {0, 0, 0, 1, 0x26, 5, 40};
+    message.insert(message.end(), 16, 0x55);
+    message = message + Bytes{'O', 'R', 'M', 0, 1, 1} + Bytes(digest.begin(), digest.begin() + 8) + Bytes{1, 1} +
+              Bytes(digest.begin() + 8, digest.end()) + Bytes{0x80};
+    ASSERT_EQ(48u, message.size());
+    VidDecOutItem item = {};
+    item.u32Type = VID_ITEM_DEC_OUT_DIGEST;
+    decoder.output.ptItems = &item;
+    EXPECT_EQ(0u, decoder.Decode(unit + message));
+    EXPECT_EQ(1, item.l32Value);
+    unit[unit.size() / 2] ^= 1;
+    decoder.Decode(unit + message);
+    EXPECT_EQ(0, item.l32Value);
+}
+
+TEST(H264Module, TellsHowMuchOfAPictureIsValid) {
+    const StreamParams params = {.profile = 66};
+    const VidSwitchItem map = {VID_ITEM_DEC_VALID_MAP, 1};
+    H264Decoder decoder(32, 64, &map);
+    VidDecOutItem item = {};
+    item.u32Type = VID_ITEM_DEC_OUT_VALID_AREA;
+    decoder.output.ptItems = &item;
+    const Bytes picture = WritePicture(params, {.type = 'I', .level = 10, .idr = true, .lowerLevel = 20});
+    EXPECT_EQ(0u, decoder.Decode(WriteParamSets(params) + picture));
+    EXPECT_EQ(100, item.l32ValidArea);
+    EXPECT_EQ(0u, decoder.Decode(Bytes(picture.begin(), picture.begin() + 400)));  // the upper slice alone
+    EXPECT_EQ(50, item.l32ValidArea);
+}
+
+// The first samples of the first two lines
+std::pair<s32, s32> FirstLines(const DecodedPicture& picture) {
+    return {picture.samples[0], picture.samples[static_cast<size_t>(picture.width)]};
+}
+
+TEST(H264Module, WeavesAndDeinterlacesFields) {
+    const StreamParams params = {.widthInMbs = 22, .heightInMbs = 30, .profile = 66};
+    const Bytes fields = WritePicture(params, {.type = 'I', .level = 10, .idr = true, .lowerLevel = 20});
+    Bytes message = {0, 0, 0, 1, 6, 5, 26};  // names the structure
+    message.insert(message.end(), 16, 0x55);
+    message = message + Bytes{'V', '6', '0', '3', 'F', 'I', 'E', 'L', 'D', 0, 0x80};
+    const VidStructHintItem hint = {VID_ITEM_DEC_STRUCT_HINT, 352, 480, VID_IMAGE_FIELD};
+
+    H264Decoder told(352, 480), hinted(352, 480, &hint);
+    EXPECT_EQ(0u, told.Decode(WriteParamSets(params) + fields));
+    EXPECT_EQ(0u, told.Decode(WriteParamSets(params) + message + fields));
+    EXPECT_EQ(0u, told.Decode(fields, VID_DECFLAG_DEINTERLACE));
+    EXPECT_EQ(0u, hinted.Decode(WriteParamSets(params) + fields));
+    EXPECT_EQ(std::pair(10, 10), FirstLines(told.pictures[0]));
+    EXPECT_EQ(std::pair(10, 20), FirstLines(told.pictures[1]));
+    EXPECT_EQ(10, FirstLines(told.pictures[2]).first);
+    EXPECT_NE(20, FirstLines(told.pictures[2]).second);
+    EXPECT_EQ(std::pair(10, 20), FirstLines(hinted.pictures[0]));
+}
+
+TEST(H264Module, DescribesMacroblocksOnRequest) {
+    const StreamParams params = {.profile = 66};
+    H264Decoder decoder(32, 64);
+    H264DecMbInfoOut info[9] = {};
+    info[8].s16MvX = 99;
+    decoder.input.u8MbInfo = 1;
+    decoder.output.ptMbInfo = info;
+    EXPECT_EQ(0u, decoder.Decode(WriteParamSets(params) + Frame(params, 10, 0)));
+    EXPECT_EQ(kSliceI, info[7].u8SliceType);
+    EXPECT_EQ(0u, decoder.Decode(Frame(params, 0, 1, 'P')));
+    EXPECT_EQ(kSliceP, info[7].u8SliceType);
+    EXPECT_EQ(1, info[7].u8L0Only);
+    EXPECT_EQ(99, info[8].s16MvX);
+}
+
+TEST(H264Module, FillsTheLowerHalfOfHalfPictures) {
+    VideoManager* manager = nullptr;
+    const VideoManagerConfig config = {1 << 16};
+    ASSERT_EQ(0, VideoManagerOpen(&manager, &config));
+    static H264DecDPB dpb;
+    ASSERT_TRUE(H264DecAllocDPB(dpb, manager, 32, 64, 1, false));
+    H264DecFrameStore& store = dpb.atStore[0];
+    const auto sample = [&store](s32 x, s32 y) -> u8& { return store.pu8Y[y * store.tGeometry.l32YStride + x]; };
+    for (s32 y = 0; y < 32; ++y)
+        for (s32 x = 0; x < 32; ++x)
+            sample(x, y) = static_cast<u8>(4 * y);
+    store.u8Borders = kHalfBorders;
+    H264DecFitBorders(store, kFrameBorders);
+    for (s32 y = 2; y < 29; ++y)
+        EXPECT_EQ(4 * y + 2, sample(y, 32 + y));  // between two lines
+    EXPECT_EQ(4 * 31, sample(-1, 63));
+    EXPECT_EQ(4 * 31, sample(40, 80));
+    H264DecFreeDPB(dpb, manager);
+    VideoManagerClose(manager);
+}
+
+}  // namespace
+}  // namespace orv
