@@ -10,8 +10,7 @@ namespace orv::h264dec {
 u32 H264DecCabacDecodeMB_c(H264DecSliceContext& context);
 u32 H264DecCavlcDecodeMB_c(H264DecSliceContext& context);
 
-// Moves to the next macroblock: position, and the left neighbour's record.
-void H264DecCabacMBAdvance_c(H264DecSliceContext& context);
-void H264DecCavlcMBAdvance_c(H264DecSliceContext& context);
+// Moves to the next macroblock: position, and the left neighbour's record. The same for both codings.
+void H264DecMBAdvance_c(H264DecSliceContext& context);
 
 }  // namespace orv::h264dec

@@ -121,9 +121,8 @@ struct alignas(16) H264DecSliceContext {
     // Position of the current macroblock, in parsing and then again in reconstruction.
     u16 u16MbX, u16MbY;
     s32 l32CurMbAddr;       // next macroblock to parse; behind the last one the picture is complete
-    s32 l32DecodedMbCount;  // of the picture
     s32 l32SliceNum;        // of the picture, from 0
-    s32 l32MaxMvY;          // largest vertical component of the slice so far, both lists
+    s32 l32MaxMvY;          // largest vertical component in the batch, both lists; never below 0
     s32 l32MbSkipRun;       // CAVLC: macroblocks still to skip; -1: read mb_skip_run first
     u8 u8CurQp;             // QPY that the next mb_qp_delta counts from
     u8 u8LastQpDelta;       // CABAC: the last macroblock had a mb_qp_delta other than 0

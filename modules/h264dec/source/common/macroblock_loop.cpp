@@ -65,6 +65,7 @@ u32 ReconstructBatch(H264DecSliceContext& context) {
     if (sync && slice != kSliceI) {
         const s32 lastLine = 16 * context.atMBInfoBatch[count - 1].u16MbY + 15;
         sync->WaitRefLine(sync->user, context, lastLine + (context.l32MaxMvY >> 2) + kFilterLines);
+        context.l32MaxMvY = 0;
     }
     const u16 x = context.u16MbX, y = context.u16MbY;
     u32 error = 0;
@@ -89,18 +90,7 @@ u32 ReconstructBatch(H264DecSliceContext& context) {
     return error;
 }
 
-void Advance(H264DecSliceContext& context) {
-    ++context.l32CurMbAddr;
-    ++context.l32DecodedMbCount;
-    if (++context.u16MbX == context.tPic.u16PicWidthInMbs) {
-        context.u16MbX = 0;
-        ++context.u16MbY;
-    }
-    if (++context.l32MbNbRingPos == context.tPic.u16PicWidthInMbs + 2) context.l32MbNbRingPos = 0;
-    std::swap(context.ptLeftMbNb, context.ptNextLeftMbNb);
-}
-
-// Whether the slice goes on behind the macroblock just parsed.
+// Whether the macroblock just parsed was the slice's last.
 bool SliceEnds(H264DecSliceContext& context) {
     if (context.tSlice.u8EntropyCodingMode) return CabacReader(context.tCabac).Terminate() != 0;
     return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
@@ -128,12 +118,14 @@ void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
 
 }  // namespace
 
-void H264DecCabacMBAdvance_c(H264DecSliceContext& context) {
-    Advance(context);
-}
-
-void H264DecCavlcMBAdvance_c(H264DecSliceContext& context) {
-    Advance(context);
+void H264DecMBAdvance_c(H264DecSliceContext& context) {
+    ++context.l32CurMbAddr;
+    if (++context.u16MbX == context.tPic.u16PicWidthInMbs) {
+        context.u16MbX = 0;
+        ++context.u16MbY;
+    }
+    if (++context.l32MbNbRingPos == context.tPic.u16PicWidthInMbs + 2) context.l32MbNbRingPos = 0;
+    std::swap(context.ptLeftMbNb, context.ptNextLeftMbNb);
 }
 
 void H264DecStartPicture(H264DecSliceContext& context) {
@@ -143,7 +135,6 @@ void H264DecStartPicture(H264DecSliceContext& context) {
     context.ptNextLeftMbNb = &context.atLeftMbNb[1];
     context.ptLeftMbNb->u16SliceNum = kNoSlice;
     context.l32CurMbAddr = 0;
-    context.l32DecodedMbCount = 0;
     context.l32SliceNum = 0;
     context.l32MBInfoBatchIdx = 0;
     context.u8DirectRefMissing = 0;
@@ -152,20 +143,21 @@ void H264DecStartPicture(H264DecSliceContext& context) {
 u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader) {
     StartSlice(context, reader);
     const bool cabac = context.tSlice.u8EntropyCodingMode;
-    const bool slicesB = context.tSlice.u8SliceType == kSliceB;
+    const bool bidirectional = context.tSlice.u8SliceType == kSliceB;
     DecodeMbKernel* const decode = cabac ? H264DecDspTable.H264DecCabacDecodeMB : H264DecDspTable.H264DecCavlcDecodeMB;
     MbAdvanceKernel* const advance =
         cabac ? H264DecDspTable.H264DecCabacMBAdvance : H264DecDspTable.H264DecCavlcMBAdvance;
-    MbKernel* const strength = slicesB ? H264DecDspTable.H264DecGetStrengthB : H264DecDspTable.H264DecGetStrengthP;
+    MbKernel* const strength =
+        bidirectional ? H264DecDspTable.H264DecGetStrengthB : H264DecDspTable.H264DecGetStrengthP;
 
     u32 error = 0;
     for (bool ends = false; !ends && !error && context.l32CurMbAddr < context.tPic.l32MbCount;) {
         // Direct prediction reads the motion of the co-located row.
-        if (slicesB && context.ptSync &&
+        if (bidirectional && context.ptSync &&
             (context.u16MbX == 0 || context.l32CurMbAddr == context.tSlice.l32FirstMbInSlice))
             context.ptSync->WaitRefLine(context.ptSync->user, context, 16 * context.u16MbY + 15);
         PrepareMacroblock(context);
-        if (slicesB) PrefetchColocated(context);
+        if (bidirectional) PrefetchColocated(context);
         error = decode(context);
         if (error) break;
         ends = SliceEnds(context);

@@ -45,17 +45,7 @@ class MacroblockParser {
     enum : u32 { kIntraTypesP = 5, kIntraTypesB = 23, kPcmType = 25 };
 
     u32 ParseMacroblock() {
-        mb_.u8Transform8x8Flag = 0;
-        mb_.u8Split4x4 = 0;
-        mb_.u16LumaCodedFlags = 0;
-        mb_.u32ChromaCodedFlags = 0;
-        mb_.u8Cbp = 0;
-        SetQp(context_.u8CurQp);
-        record_.u8CodedDCFlags = 0;
-        record_.u8RefAboveZero = 0;
-        std::memset(record_.au8EdgeMvd, 0, sizeof(record_.au8EdgeMvd));
-        std::memset(record_.au8EdgeNnz, 0, sizeof(record_.au8EdgeNnz));
-        std::memset(record_.as8EdgeIntraMode, 2, sizeof(record_.as8EdgeIntraMode));
+        ResetRecords();
         const u8 slice = context_.tSlice.u8SliceType;
         if (slice == kSliceI) {
             const u32 type = syntax_.MbType();
@@ -68,6 +58,21 @@ class MacroblockParser {
         if (type >= intraTypes) return ParseIntra(type - intraTypes);
         const u32 error = slice == kSliceP ? ParseMotionP(type) : ParseMotionB(type);
         return error ? error : ParseInterResidual();
+    }
+
+    // What holds for macroblocks that say nothing else.
+    void ResetRecords() {
+        mb_.u8Transform8x8Flag = 0;
+        mb_.u8Split4x4 = 0;
+        mb_.u16LumaCodedFlags = 0;
+        mb_.u32ChromaCodedFlags = 0;
+        mb_.u8Cbp = 0;
+        SetQp(context_.u8CurQp);
+        record_.u8CodedDCFlags = 0;
+        record_.u8RefAboveZero = 0;
+        std::memset(record_.au8EdgeMvd, 0, sizeof(record_.au8EdgeMvd));
+        std::memset(record_.au8EdgeNnz, 0, sizeof(record_.au8EdgeNnz));
+        std::memset(record_.as8EdgeIntraMode, 2, sizeof(record_.as8EdgeIntraMode));
     }
 
     // ---- intra macroblocks ----
