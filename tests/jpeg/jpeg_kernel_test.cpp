@@ -68,6 +68,30 @@ TEST(JpegKernels, ForwardTransformAndQuantisation) {
                          });
 }
 
+// The portable kernels transform by other methods: a sample or a level may differ by one.
+TEST(JpegKernels, PortableFormsStayWithinOne) {
+    for (u32 seed = 0; seed < 300; ++seed) {
+        test::KernelRun run(seed);
+        jpegenc::JpegQuantizer quantizer;
+        for (s32 i = 0; i < 64; ++i)
+            quantizer.Set(i, 1);
+        const u8* samples = run.Input<u8>(64);
+        s16 levels[64], portableLevels[64];
+        jpegenc::JpegEncBlock_sse2(samples, 8, quantizer, levels);
+        jpegenc::JpegEncBlock_c(samples, 8, quantizer, portableLevels);
+        for (s32 i = 0; i < 64; ++i)
+            ASSERT_NEAR(levels[i], portableLevels[i], 1) << "seed " << seed;
+
+        u8 back[64], portableBack[64];
+        jpegdec::JpegDecIdct_sse2(levels, 63, back, 8);
+        jpegdec::JpegDecIdct_c(levels, 63, portableBack, 8);
+        for (s32 i = 0; i < 64; ++i) {
+            ASSERT_NEAR(back[i], portableBack[i], 1) << "seed " << seed;
+            ASSERT_NEAR(samples[i], back[i], 3) << "seed " << seed;
+        }
+    }
+}
+
 TEST(JpegKernels, QuantisationRoundsToTheNearestLevel) {
     for (s32 quantiser = 1; quantiser < 256; ++quantiser) {
         jpegenc::JpegQuantizer quantizer;
