@@ -4,7 +4,10 @@
  * An instance is opened from a parameter record, fed one picture or one access unit a call, and closed.
  * Every function returns 0 for success, else an error code; VideoUnit..AnalyzeErrorCode names it.
  * Calls on one instance must not overlap; different instances may run in different threads.
- * Clear every record (memset or = {0}) before filling it: a zero field means "not used". */
+ * Clear every record (memset or = {0}) before filling it: a zero field means "not used".
+ * Records are read during the call alone. What stays in use until Close, or until SetParam has accepted something else:
+ * the pixels, alpha bytes, text layouts and items of overlays, the result byte of motion detection, and the extension
+ * items of a decoder. */
 #ifndef ORVCODEC_ORVCODEC_H
 #define ORVCODEC_ORVCODEC_H
 
@@ -36,7 +39,8 @@ enum {
     VID_CODEC_SVAC2 = 14 /* decoder only */
 };
 
-/* VidYuvType: how the samples of a picture lie in memory */
+/* VidYuvType: how the samples of a picture lie in memory. Encoders are not given NV12 and NV21, decoders don't write
+ * YV12; YUYV, NV12 and NV21 are converted, but not scaled. SetParam refuses YV12, NV12 and NV21. */
 enum {
     VID_YUV_420 = 420,    /* Y plane, U plane, V plane, chroma halved both ways */
     VID_YUV_YV12 = 4202,  /* the same with V before U */
@@ -149,7 +153,7 @@ typedef struct VidEncThreadItem {
 
 typedef struct VidLogoStepItem {
     uint32_t u32Type;
-    int32_t l32Apply;  /* SetParam applies the entry when not 0 */
+    int32_t l32Apply;  /* 0: SetParam leaves the logo on its way, with the pixels that it has */
     int32_t l32Enable; /* 0 hides the logo and its banner */
 } VidLogoStepItem;
 
@@ -162,21 +166,23 @@ typedef struct VidDecOutItem { /* 402 and 403; clear it before the call */
 
 /* ---- Parts of the parameter records ------------------------------------------------------------ */
 
-/* A raw picture of the host. */
+/* A raw picture of the host, one plane right behind the other: width * height * 3 / 2 bytes with 4:2:0 chroma, else
+ * width * height * 2. Sizes are even, the height of VID_IMAGE_FIELD a multiple of 4. */
 typedef struct VidPictureDesc {
     uint32_t u32YuvType;
     int32_t l32ImageType;
     int32_t l32Width;
     int32_t l32Height;
-    int32_t l32YStride; /* bytes; read for the planar 4:2:0 layouts only */
-    int32_t l32ChromaStride;
+    int32_t l32YStride;      /* planar 4:2:0 may have longer lines: this many bytes, even; 0: the width */
+    int32_t l32ChromaStride; /* always taken as half of l32YStride */
 } VidPictureDesc;
 
 /* A picture or text laid over the pictures. Positions and cuts count pixels of a picture of the reference size. */
 typedef struct VidLogoPart {
     const uint8_t* pu8Logo; /* pixels in the layout of the pictures */
     uint32_t u32Reserved1;
-    const uint8_t* pu8Alpha; /* 255 keeps the background, smaller values show more of the logo */
+    const uint8_t* pu8Alpha; /* laid out like the logo, but U and V of planar layouts and NV12 share one plane;
+                              * 255 keeps the background, smaller values show more of the logo */
     int32_t l32Opaque;       /* 255: copy the logo, ignore the alpha bytes */
     int32_t l32LogoWidth;
     int32_t l32LogoHeight;
@@ -193,7 +199,7 @@ typedef struct VidLogoPart {
     int32_t l32TextMode;          /* 1: the logo is text, drawn light or dark to stand out */
     int32_t l32LineHeight;        /* text: logo rows a line */
     int32_t l32CharNum;           /* text: at most 1000 */
-    const uint8_t* pu8TextLayout; /* text: a line is one byte a character, its width, and a 0 */
+    const uint8_t* pu8TextLayout; /* text: for each line one byte a character, its width, and a 0 */
 } VidLogoPart;
 
 /* A coloured rectangle, in units of the reference size. */
@@ -225,7 +231,7 @@ typedef struct ImgBannerLogoEntry {
     int32_t l32LogoWidth;
     int32_t l32LogoHeight;
     int32_t l32LogoYuvType;
-    uint32_t u32UserWord;
+    uint32_t u32UserWord; /* SetParam starts the logo anew when this or anything else has changed */
     int32_t l32RefWidth;
     int32_t l32RefHeight;
     uint8_t u8Opaque; /* 255: copy, ignore the alpha bytes */
@@ -290,7 +296,7 @@ typedef struct ImgMotionParam {
 } ImgMotionParam;
 
 typedef struct VidMotionPart {
-    int32_t l32Mode; /* 0 off, 1 on */
+    int32_t l32Mode; /* 0 off, 1 on, 2 off until SetParam switches it on */
     uint32_t u32Reserved;
     uint8_t* pu8Result; /* written for every picture: 1 when something moved */
     int32_t l32UserWord;
@@ -385,12 +391,13 @@ typedef struct VidDecCropParam {
 
 enum { VID_DECMODE_DIRECT = 1, VID_DECMODE_FILTER = 2 };
 
+/* In direct mode the codec itself writes planar 4:2:0 of the stream's size into the host's buffer. That has room for
+ * the largest picture with both sides rounded up to a multiple of 16. */
 typedef struct VidDecModeParam {
-    int32_t l32Type;  /* direct: the codec writes planar 4:2:0 of the stream's size into the host's buffer */
+    int32_t l32Type;
     int32_t l32Value; /* filter: 3 deblocks the decoded pictures */
 } VidDecModeParam;
 
-/* The library keeps the pointers of this record: what they lead to must stay valid and unchanged until Close. */
 typedef struct VidDecParam {
     VidDecCodecPart tCodec;
     uint32_t au32Reserved1[3];
@@ -406,18 +413,29 @@ typedef struct VidDecParam {
     uint32_t au32Reserved6[3];
 } VidDecParam;
 
-enum { VID_DECFLAG_NO_OUTPUT = 0x10, VID_DECFLAG_DEINTERLACE = 0x20, VID_DECFLAG_FORGET_PARAM_SETS = 0x100 };
+enum {
+    VID_DECFLAG_NO_OUTPUT = 0x10,         /* decode, but deliver no picture */
+    VID_DECFLAG_DEINTERLACE = 0x20,       /* deinterlace the picture that comes out of this call */
+    VID_DECFLAG_FORGET_PARAM_SETS = 0x100 /* the stream starts anew and brings its own */
+};
 
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used */
     int32_t l32NoPostProc;    /* not 0: return right after the codec */
     uint32_t u32UserValue;    /* comes back with the picture */
-    uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back */
-    uint8_t u8MbInfo;
+    uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back, until VID_NO_PICTURE */
+    uint8_t u8MbInfo;         /* 1: fill in ptMbInfo of the output (direct mode, H.264) */
     uint8_t au8Reserved[2];
     uint32_t u32Flags;
 } VidDecInput;
+
+typedef struct VidMbInfo { /* a macroblock, in raster order */
+    uint8_t u8SliceType;   /* 0 P, 1 B, 2 I */
+    uint8_t u8L0Only;      /* 1: predicted from earlier pictures alone */
+    int16_t s16MvX;        /* mean motion in whole samples */
+    int16_t s16MvY;
+} VidMbInfo;
 
 typedef struct VidDecOutput {
     uint8_t* pu8Picture; /* the host's buffer */
@@ -425,12 +443,12 @@ typedef struct VidDecOutput {
     int32_t l32Height;
     int32_t l32PictureType;
     int32_t l32ImageType; /* VidImageType of the decoded picture */
-    int32_t l32NoPicture;
+    int32_t l32NoPicture; /* not for hosts */
     uint32_t u32UserValue;
     uint8_t u8LastPicture; /* flush: not 0 when at most one picture is left */
     uint8_t au8Reserved[3];
-    void* ptMbInfo;
-    void* ptItems; /* output items: VidDecOutItem or VidParamList */
+    VidMbInfo* ptMbInfo; /* one for each macroblock of the coded size */
+    void* ptItems;       /* output items: VidDecOutItem or VidParamList */
     uint32_t u32Reserved;
 } VidDecOutput;
 
@@ -440,6 +458,9 @@ typedef struct VidDecStatis {
 
 /* ---- The eighteen functions ------------------------------------------------------------------------ */
 
+/* SetParam takes a whole record, with sizes up to those of Open; after a refusal the instance goes on as before.
+ * GetStatus fills in such a record; what it points to is the host's. GetStatis answers zeros. Debug passes text
+ * commands to a codec or an image module. */
 typedef struct VideoUnitEncoder VideoUnitEncoder;
 typedef struct VideoUnitDecoder VideoUnitDecoder;
 

@@ -200,7 +200,7 @@ TEST(H264Module, WeavesAndDeinterlacesFields) {
 TEST(H264Module, DescribesMacroblocksOnRequest) {
     const StreamParams params = {.profile = 66};
     H264Decoder decoder(32, 64);
-    H264DecMbInfoOut info[9] = {};
+    VidMbInfo info[9] = {};
     info[8].s16MvX = 99;
     decoder.input.u8MbInfo = 1;
     decoder.output.ptMbInfo = info;

@@ -46,7 +46,7 @@ struct H264DecFrameStore {
     u8* pu8V;
     u8* pu8ValidMap;  // a bit for each luma sample and its borders, or null
     H264DecMbMotion* ptMotion;
-    H264DecMbInfoOut* ptMbInfo;
+    VidMbInfo* ptMbInfo;
 
     // Lines done, by field and in lines of the field: the one thing that workers write and read here
     RowProgress atRows[2];

@@ -20,7 +20,7 @@ struct H264DecReconState {
     u8 au8LeftV[8];
     u8 u8CornerY, u8CornerU, u8CornerV;
 
-    // Motion of the macroblock just reconstructed, for H264DecMbInfoOut.
+    // Motion of the macroblock just reconstructed, for VidMbInfo.
     s16 s16InfoMvX, s16InfoMvY;
     u8 u8InfoL0Only;
 

@@ -17,6 +17,7 @@
 #include "h264dec/include/macroblock.h"
 #include "h264dec/include/recon_state.h"
 #include "h264dec/include/ref_pic.h"
+#include "orvcodec/orvcodec.h"
 #include "videounit/include/memory_plan.h"
 
 namespace orv::h264dec {
@@ -34,15 +35,6 @@ struct H264DecRowSync {
     void* user;
 };
 
-// Per-macroblock information for the host, in raster order.
-struct H264DecMbInfoOut {
-    u8 u8SliceType;
-    u8 u8L0Only;  // 1: inter, predicted from list 0 alone
-    s16 s16MvX;   // mean motion in whole samples
-    s16 s16MvY;
-};
-static_assert(sizeof(H264DecMbInfoOut) == 6);
-
 enum H264DecSliceType : u8 { kSliceP = 0, kSliceB = 1, kSliceI = 2 };
 
 // The picture being decoded. Sizes are those of the picture itself: of the field for a field picture.
@@ -59,10 +51,10 @@ struct H264DecPictureState {
     u8 u8PicStructure;  // H264DecPicStruct
     u8 u8NalRefIdc;     // not 0: a reference picture, which needs borders
     u8 u8DeblockChroma;
-    u8* pu8ValidMap;                // bit of the first luma sample; null: no map
-    H264DecMbMotion* ptMotion;      // motion records of this frame or field; every picture has them
-    s32 l32MotionPitch;             // records from one macroblock row to the next: doubled for a field
-    H264DecMbInfoOut* ptMbInfoOut;  // null: not wanted
+    u8* pu8ValidMap;            // bit of the first luma sample; null: no map
+    H264DecMbMotion* ptMotion;  // motion records of this frame or field; every picture has them
+    s32 l32MotionPitch;         // records from one macroblock row to the next: doubled for a field
+    VidMbInfo* ptMbInfoOut;     // null: not wanted
 };
 
 // The values of a slice header and its parameter sets that macroblocks depend on.

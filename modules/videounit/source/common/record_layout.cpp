@@ -50,6 +50,7 @@ ORV_SIZE(VidDecInput, 24);
 ORV_PLACE(VidDecInput, u8Flush, 0x10);
 ORV_PLACE(VidDecInput, u32Flags, 0x14);
 ORV_SIZE(VidDecOutput, 44);
+static_assert(sizeof(VidMbInfo) == 6);
 ORV_PLACE(VidDecOutput, u8LastPicture, 0x1C);
 ORV_PLACE(VidDecOutput, ptItems, 0x24);
 ORV_SIZE(VidDecCropParam, 48);

@@ -25,7 +25,7 @@ class StoreLayout {
         Part(out.pu8U, chroma, chromaOrigin);
         Part(out.pu8V, chroma, chromaOrigin);
         Part(out.ptMotion, mbs * static_cast<s64>(sizeof(H264DecMbMotion)), 0);
-        Part(out.ptMbInfo, mbs * static_cast<s64>(sizeof(H264DecMbInfoOut)), 0);
+        Part(out.ptMbInfo, mbs * static_cast<s64>(sizeof(VidMbInfo)), 0);
         out.pu8ValidMap = nullptr;
         if (validMap) Part(out.pu8ValidMap, luma / 8, lumaOrigin / 8);
     }
