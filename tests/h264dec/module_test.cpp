@@ -34,6 +34,11 @@ TEST(H264Module, OpensInTheMemoryThatItAsksFor) {
     for (const s32 side : {16, 352, 1000, 1080, 1920, 2160, 4096})
         for (const void* extension : {static_cast<const void*>(nullptr), static_cast<const void*>(&list)})
             H264Decoder(side, side, extension);  // takes no more than GetMemSize answered, or fails
+
+    const VidDecThreadItem absurd = {VID_ITEM_DEC_THREADS, 1, 0x7FFFFFFF};
+    const VidDecParam huge = Param(0x7FFFFFFF, 0x7FFFFFFF, &absurd);
+    EXPECT_EQ(0u, H264_DEC.operations->GetMemSize(&huge, &bytes));
+    EXPECT_EQ(0x7FFFFFFF, bytes);
 }
 
 TEST(H264Module, AnswersAboutItself) {

@@ -106,6 +106,7 @@ H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure);
 
 // Gives the buffer `count` empty stores for frames of the size. On failure it has none.
 bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 count, bool validMap);
+void H264DecFreeStore(H264DecFrameStore& store, VideoManager* manager);
 void H264DecFreeDPB(H264DecDPB& dpb, VideoManager* manager);
 
 // A free store; failing that null.
@@ -118,8 +119,8 @@ H264DecFrameStore* H264DecReclaimStore(H264DecDPB& dpb);
 // No second field will come for the first one that waits for it.
 void H264DecCloseFirstField(H264DecDPB& dpb);
 
-// The next picture to deliver when more than `delay` complete ones wait, or null. The store stays taken until
-// H264DecReleaseOutput. `waiting` receives the number of complete pictures.
+// The next picture to deliver when more than `delay` complete ones wait, or null; pictures before the first key picture
+// are passed over. The store stays taken until H264DecReleaseOutput. `waiting` receives the number of complete pictures.
 H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting);
 void H264DecReleaseOutput(H264DecFrameStore& store);
 void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store);

@@ -11,12 +11,16 @@ void Keep(u32& result, u32 status) {
     if (status != 0) result = status;
 }
 
-// Ends what the calling thread knows as "in flight" for a picture, and takes note of its errors.
-u32 FinishPicture(H264DecMTDecoder& decoder, const H264DecSubDecoder& sub) {
+// Takes the stores that a picture in flight needs (1), or gives them back (-1).
+void HoldStores(const H264DecSubDecoder& sub, s32 change) {
     for (s32 i = 0; i < sub.tRefs.l32Count; ++i)
-        if (H264DecFrameStore* store = sub.tRefs.atFrame[i].ptStore) --store->l32InFlight;
-    --sub.ptStore->l32InFlight;
-    --sub.ptStore->l32Decoding;
+        if (H264DecFrameStore* store = sub.tRefs.atFrame[i].ptStore) store->l32InFlight += change;
+    sub.ptStore->l32InFlight += change;
+    sub.ptStore->l32Decoding += change;
+}
+
+u32 FinishPicture(H264DecMTDecoder& decoder, const H264DecSubDecoder& sub) {
+    HoldStores(sub, -1);
     sub.ptStore->s64ValidPixels += sub.s64ValidPixels;
     if (sub.u32Status != 0) {
         // The host is told of the error in place of the picture.
@@ -119,7 +123,8 @@ void StartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccessUnit& u
     store.l32CropHeight = sps.CroppedHeight();
     const VidStructHintItem& hint = decoder.tStructHint;
     const bool hinted = hint.l32ValueA == store.l32CropWidth && hint.l32ValueB == store.l32CropHeight;
-    store.u8StackedFields = (hinted ? hint.l32Structure : decoder.l32Structure) == VID_IMAGE_FIELD;
+    store.u8StackedFields =
+        sub.tSlice.u8PicStructure == kFrame && (hinted ? hint.l32Structure : decoder.l32Structure) == VID_IMAGE_FIELD;
     for (RowProgress& rows : store.atRows)
         rows.Restart();
 }
@@ -168,52 +173,50 @@ void FitBorders(H264DecMTDecoder& decoder, H264DecBorders borders, u32& result) 
     }
 }
 
-bool IsKeyPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSliceState& slice) {
-    if (unit.l32RecoveryFrameCnt != kNoRecovery)
-        decoder.l32RecoveryFrameNum =
-            (unit.l32RecoveryFrameCnt + slice.l32FrameNum) & ((1 << unit.tSps.u8Log2MaxFrameNum) - 1);
-    return slice.tParams.u8SliceType == kSliceI || slice.l32FrameNum == decoder.l32RecoveryFrameNum;
+// The store that the picture is decoded into: that of its first field, or another one.
+H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSubDecoder& sub,
+                               u32 userValue, u32& result) {
+    const H264DecSliceState& slice = sub.tSlice;
+    if (H264DecFrameStore* store = FindFirstField(decoder, slice)) return store;
+    if (slice.u8IdrFlag)
+        decoder.tDpb.tRefs.l32Count = 0;
+    else
+        H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, decoder.l32PrevRefFrameNum, slice.l32FrameNum);
+    H264DecFrameStore* store = TakeStore(decoder, result);
+    if (store) StartFrameStore(decoder, unit, sub, userValue, *store);
+    return store;
 }
 
-// Chooses the frame store and the references of the picture and brings the bookkeeping to the state behind it.
+// Gives the picture its frame store and its references, and brings the bookkeeping to the state behind it.
 u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const VidDecInput& input,
                    H264DecSubDecoder& sub, u32& result) {
     H264DecDPB& dpb = decoder.tDpb;
     const H264DecSliceState& slice = sub.tSlice;
-    const H264DecSPS& sps = sub.tSps;
-    H264DecFrameStore* store = FindFirstField(decoder, slice);
-    const bool secondField = store != nullptr;
-    if (!secondField) {
-        if (slice.u8IdrFlag)
-            dpb.tRefs.l32Count = 0;
-        else
-            H264DecFillFrameNumGap(dpb.tRefs, sps, decoder.l32PrevRefFrameNum, slice.l32FrameNum);
-        store = TakeStore(decoder, result);
-        if (!store) return kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"];
-        StartFrameStore(decoder, unit, sub, input.u32UserValue, *store);
-    }
+    const s32 maxFrameNum = 1 << sub.tSps.u8Log2MaxFrameNum;
+    H264DecFrameStore* store = ChooseStore(decoder, unit, sub, input.u32UserValue, result);
+    if (!store) return kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"];
+    const bool secondField = store->u8Fields != 0;
     FitBorders(decoder, store->u8Borders, result);
-    H264DecUpdateFrameNumWrap(dpb.tRefs, slice.l32FrameNum, 1 << sps.u8Log2MaxFrameNum);
+    H264DecUpdateFrameNumWrap(dpb.tRefs, slice.l32FrameNum, maxFrameNum);
 
-    H264DecPoc poc = H264DecDecodePOC(sps, slice, secondField, decoder.tPoc);
+    H264DecPoc poc = H264DecDecodePOC(sub.tSps, slice, secondField, decoder.tPoc);
     if (!secondField) store->s64OutputKey = poc.s64OutputKey;
+    if (unit.l32RecoveryFrameCnt != kNoRecovery)
+        decoder.l32RecoveryFrameNum = (unit.l32RecoveryFrameCnt + slice.l32FrameNum) % maxFrameNum;
+    store->u8KeyPicture |= slice.tParams.u8SliceType == kSliceI || slice.l32FrameNum == decoder.l32RecoveryFrameNum;
     store->u8Fields |= slice.u8PicStructure;
-    store->u8KeyPicture |= IsKeyPicture(decoder, unit, slice);
     dpb.ptSecondField = store->u8Fields == kFrame ? nullptr : store;
     decoder.l32PrevFrameNum = slice.RestartsCounts() ? 0 : slice.l32FrameNum;
     decoder.u32PrevIdrPicId = slice.u8IdrFlag ? slice.u32IdrPicId : kNoIdrPicture;
 
     sub.ptStore = store;
     sub.tRefs = dpb.tRefs;
+    HoldStores(sub, 1);
     FillPictureState(poc, input, sub);
-    for (s32 i = 0; i < dpb.tRefs.l32Count; ++i)
-        if (H264DecFrameStore* reference = dpb.tRefs.atFrame[i].ptStore) ++reference->l32InFlight;
-    ++store->l32InFlight;
-    ++store->l32Decoding;
 
     if (slice.RestartsCounts()) H264DecRestartPOC(slice, poc, decoder.tPoc);
     if (slice.u8NalRefIdc != 0) {
-        H264DecRefPicMarking(dpb.tRefs, sps, slice, poc, store);
+        H264DecRefPicMarking(dpb.tRefs, sub.tSps, slice, poc, store);
         decoder.l32PrevRefFrameNum = decoder.l32PrevFrameNum;
     }
     return 0;
@@ -231,7 +234,7 @@ u32 H264DecDrain(H264DecMTDecoder& decoder) {
 u32 H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
                     const VidDecInput& input) {
     u32 result = 0;
-    if (decoder.u8Threading && decoder.tRing.Full()) CollectOne(decoder, result);
+    if (decoder.tRing.Full()) CollectOne(decoder, result);
     ++decoder.s64PictureNum;
     if (unit.tFirst.u8IdrFlag) {
         decoder.u32LatchedError = 0;

@@ -13,6 +13,7 @@
 namespace orv::h264dec {
 namespace {
 
+constexpr s32 kMaxSide = 32768;  // of any picture that a stream can describe
 constexpr s32 kMaxThreads = FrameRing::kMaxMembers - 1;
 
 template <class Item>
@@ -31,7 +32,8 @@ s64 PaddedSide(s32 side) {
 }
 
 H264DecConfig MakeConfig(const VidDecParam& param) {
-    const s32 width = param.tCodec.l32MaxWidth, height = param.tCodec.l32MaxHeight;
+    const s32 width = Clip3(0, kMaxSide, param.tCodec.l32MaxWidth);
+    const s32 height = Clip3(0, kMaxSide, param.tCodec.l32MaxHeight);
     const s64 paddedWidth = PaddedSide(width), paddedHeight = PaddedSide(height);
     H264DecConfig config = {};
     config.l32MaxWidth = width;

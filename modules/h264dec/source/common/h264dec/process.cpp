@@ -47,8 +47,9 @@ u32 DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
         H264DecAccessUnit unit;
         if (const u32 error = H264DecDetectAccessUnit(decoder, records, bytes - offset, unit)) return error;
         if (unit.u8HasSlice) {
-            // Streams of frames alone: an input holds one picture.
-            if (unit.tSps.u8FrameMbsOnlyFlag) unit.l32Bytes = bytes - offset;
+            // Streams of frames alone: an input holds one picture, after what is refused.
+            const bool refused = decoder.u32LatchedError != 0 && !unit.tFirst.u8IdrFlag;
+            if (unit.tSps.u8FrameMbsOnlyFlag && !refused) unit.l32Bytes = bytes - offset;
             if (const u32 status = H264DecHandOver(decoder, unit, records, input)) result = status;
         } else {
             H264DecCloseFirstField(decoder.tDpb);
@@ -58,27 +59,34 @@ u32 DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
     return result;
 }
 
-// Writes the picture, when there is one and the host wants it, and gives its store back.
-u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore* store, VidDecOutput& output) {
-    if (!store) return VID_NO_PICTURE;
-    H264DecReleaseOutput(*store);
-    if (Flags(input) & VID_DECFLAG_NO_OUTPUT) return VID_NO_PICTURE;
-    if (store->u8Borders == kHalfBorders) {
+void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore& store, VidDecOutput& output) {
+    if (store.u8Borders == kHalfBorders) {
         H264DecDrain(decoder);
-        H264DecFitBorders(*store, kFrameBorders);
+        H264DecFitBorders(store, kFrameBorders);
     }
     // Asking for it once chooses the best kernel for the rest of the stream.
     if (input.u32Flags & VID_DECFLAG_DEINTERLACE)
         decoder.pfnDeinterlace = DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE];
-    H264DecVopOutput(decoder, *store, decoder.u8Deinterlace || Flags(input) & VID_DECFLAG_DEINTERLACE, output);
+    H264DecVopOutput(decoder, store, decoder.u8Deinterlace || Flags(input) & VID_DECFLAG_DEINTERLACE, output);
     output.l32ImageType = VID_IMAGE_FRAME;
-    output.l32PictureType = store->u8PictureType;
-    output.u32UserValue = store->u32UserValue;
+    output.l32PictureType = store.u8PictureType;
+    output.u32UserValue = store.u32UserValue;
     if (input.u8MbInfo && output.ptMbInfo) {
-        const s32 mbs = store->tGeometry.l32Width / 16 * (store->tGeometry.l32Height / 16);
-        std::memcpy(output.ptMbInfo, store->ptMbInfo, static_cast<size_t>(mbs) * sizeof *store->ptMbInfo);
+        const s32 mbs = store.tGeometry.l32Width / 16 * (store.tGeometry.l32Height / 16);
+        std::memcpy(output.ptMbInfo, store.ptMbInfo, static_cast<size_t>(mbs) * sizeof *store.ptMbInfo);
     }
-    return store->u8Fields == kFrame ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"];
+}
+
+// Gives the host the picture, when there is one and it is wanted, and its store back.
+u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore* store, VidDecOutput& output) {
+    output.l32NoPicture = store == nullptr;
+    if (!store) return VID_NO_PICTURE;
+    const bool wanted = !(Flags(input) & VID_DECFLAG_NO_OUTPUT);
+    const bool whole = store->u8Fields == kFrame;
+    if (wanted) WritePicture(decoder, input, *store, output);
+    H264DecReleaseOutput(*store);
+    if (store->u8Outdated) H264DecFreeStore(*store, decoder.ptManager);
+    return !wanted ? VID_NO_PICTURE : whole ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"];
 }
 
 u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
@@ -97,7 +105,9 @@ u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
     decoder.u8DigestMismatch = decoder.u8HintSeen = 0;
     if (Flags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetParamSets(decoder);
 
-    const u32 error = DecodeInput(decoder, input);
+    VidDecInput request = input;
+    request.u32Flags = Flags(input);
+    const u32 error = DecodeInput(decoder, request);
     if (decoder.u8DigestCheck) digest->l32Value = !decoder.u8DigestMismatch;
     if (error) {
         output.l32NoPicture = 1;
@@ -109,7 +119,6 @@ u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
         const s64 pixels = s64{store->tGeometry.l32Width} * store->tGeometry.l32Height;
         validArea->l32ValidArea = static_cast<s32>(store->s64ValidPixels * 100 / pixels);
     }
-    output.l32NoPicture = store == nullptr;
     return Deliver(decoder, input, store, output);
 }
 
@@ -120,7 +129,6 @@ u32 Flush(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& out
     s32 waiting;
     H264DecFrameStore* store = H264DecChooseOutput(decoder.tDpb, 0, waiting);
     output.u8LastPicture = waiting <= 1;
-    output.l32NoPicture = store == nullptr;
     // The stream has ended: what follows starts anew.
     if (store) H264DecDropReference(decoder.tDpb.tRefs, *store);
     const u32 result = Deliver(decoder, input, store, output);

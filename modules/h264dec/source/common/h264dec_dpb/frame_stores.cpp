@@ -61,15 +61,10 @@ H264DecFrameStore* OldestStore(H264DecDPB& dpb, Wanted wanted) {
     return oldest;
 }
 
-void FreeStore(H264DecFrameStore& store, VideoManager* manager) {
-    if (store.pu8Block) VideoManagerHeapFree(manager, store.pu8Block);
-    std::construct_at(&store);
-}
-
 // Makes an empty store, in the memory that it has when that is large enough.
 bool MakeStore(H264DecFrameStore& store, VideoManager* manager, const H264DecGeometry& geometry, bool validMap) {
     const s64 bytes = StoreLayout(geometry, validMap).Bytes();
-    if (store.s64Bytes < bytes) FreeStore(store, manager);
+    if (store.s64Bytes < bytes) H264DecFreeStore(store, manager);
     u8* block = store.pu8Block;
     const s64 capacity = block ? store.s64Bytes : bytes;
     if (!block) block = static_cast<u8*>(VideoManagerHeapMalloc(manager, bytes, 16));
@@ -85,6 +80,11 @@ bool MakeStore(H264DecFrameStore& store, VideoManager* manager, const H264DecGeo
 
 }  // namespace
 
+void H264DecFreeStore(H264DecFrameStore& store, VideoManager* manager) {
+    if (store.pu8Block) VideoManagerHeapFree(manager, store.pu8Block);
+    std::construct_at(&store);
+}
+
 bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 count, bool validMap) {
     const H264DecGeometry geometry = {width, height, width + 2 * kBorderColumns, width / 2 + kBorderColumns};
     dpb.tRefs.l32Count = 0;
@@ -99,7 +99,7 @@ bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 heig
             }
             --count;
         } else {
-            FreeStore(store, manager);
+            H264DecFreeStore(store, manager);
         }
     }
     return true;
@@ -107,7 +107,7 @@ bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 heig
 
 void H264DecFreeDPB(H264DecDPB& dpb, VideoManager* manager) {
     for (H264DecFrameStore& store : dpb.atStore)
-        FreeStore(store, manager);
+        H264DecFreeStore(store, manager);
     dpb.tRefs.l32Count = 0;
     dpb.ptSecondField = nullptr;
 }
@@ -157,13 +157,14 @@ H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting)
     const auto complete = [&dpb](const H264DecFrameStore& store) {
         return store.u8Waiting && store.l32Decoding == 0 && &store != dpb.ptSecondField;
     };
-    waiting = static_cast<s32>(std::count_if(std::begin(dpb.atStore), std::end(dpb.atStore), complete));
-    if (waiting <= delay) return nullptr;
-    H264DecFrameStore* next = OldestStore(dpb, complete);
-    dpb.u8KeyPictureSeen |= next->u8KeyPicture;
-    if (dpb.u8KeyPictureSeen) return next;
-    H264DecReleaseOutput(*next);
-    return nullptr;
+    for (;;) {
+        waiting = static_cast<s32>(std::count_if(std::begin(dpb.atStore), std::end(dpb.atStore), complete));
+        if (waiting <= delay) return nullptr;
+        H264DecFrameStore* next = OldestStore(dpb, complete);
+        dpb.u8KeyPictureSeen |= next->u8KeyPicture;
+        if (dpb.u8KeyPictureSeen) return next;
+        H264DecReleaseOutput(*next);
+    }
 }
 
 void H264DecReleaseOutput(H264DecFrameStore& store) {
