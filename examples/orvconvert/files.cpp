@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <stdexcept>
 
 void Fail(const std::string& text) {
@@ -27,8 +28,27 @@ File OpenFile(const std::string& path, const char* mode) {
     return file;
 }
 
-void Write(std::FILE* file, const void* data, size_t bytes) {
-    if (std::fwrite(data, 1, bytes, file) != bytes) Fail(std::string("writing failed: ") + std::strerror(errno));
+OutputFile::OutputFile(const std::string& path) : path_(path), unfinished_(path) {
+    std::error_code none;
+    if (std::filesystem::exists(path, none)) path_ = std::filesystem::canonical(path).string();  // keeps links
+    if (!std::filesystem::exists(path, none) || std::filesystem::is_regular_file(path, none))
+        unfinished_ = path_ + ".part";
+    file_ = OpenFile(unfinished_, "wb");
+}
+
+OutputFile::~OutputFile() {
+    if (file_ && unfinished_ != path_) std::remove(unfinished_.c_str());
+}
+
+void OutputFile::Write(const void* data, size_t bytes) {
+    if (std::fwrite(data, 1, bytes, file_.get()) != bytes) Fail(path_ + ": " + std::strerror(errno));
+}
+
+void OutputFile::Finish() {
+    if (std::fflush(file_.get()) != 0) Fail(path_ + ": " + std::strerror(errno));
+    if (unfinished_ != path_ && std::rename(unfinished_.c_str(), path_.c_str()) != 0)
+        Fail(path_ + ": " + std::strerror(errno));
+    file_.reset();
 }
 
 MappedFile::MappedFile(const std::string& path) {

@@ -30,7 +30,25 @@ struct CloseFile {
 using File = std::unique_ptr<std::FILE, CloseFile>;
 
 File OpenFile(const std::string& path, const char* mode);
-void Write(std::FILE* file, const void* data, size_t bytes);
+
+// A file that takes its name when it is finished. Until then, and after a failure, an older one of that name stays as
+// it is: it may well be the input.
+class OutputFile {
+ public:
+    explicit OutputFile(const std::string& path);
+    ~OutputFile();
+    OutputFile(const OutputFile&) = delete;
+    OutputFile& operator=(const OutputFile&) = delete;
+
+    void Write(const void* data, size_t bytes);
+    void Write(const std::string& text) { Write(text.data(), text.size()); }
+    void Finish();
+
+ private:
+    std::string path_;
+    std::string unfinished_;  // the same as the path for devices and pipes
+    File file_;
+};
 
 // A whole file, read through memory.
 class MappedFile {

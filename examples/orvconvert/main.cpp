@@ -46,7 +46,7 @@ void Convert(const Options& options) {
         sink->Put(*picture);
         progress.Show(++written, false);
     }
-    sink->Finish();
+    if (written > 0) sink->Finish();
     progress.Show(written, true);
     source->Finish();
     if (written == 0)

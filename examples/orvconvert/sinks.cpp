@@ -27,28 +27,25 @@ class SumSink : public PictureSink {
 
 class RawSink : public PictureSink {
  public:
-    RawSink(const std::string& path, double rate)
-        : file_(OpenFile(path, "wb")), framed_(Ending(path) == ".y4m"), rate_(rate) {}
+    RawSink(const std::string& path, double rate) : file_(path), framed_(Ending(path) == ".y4m"), rate_(rate) {}
 
     void Put(const Picture& picture) override {
         if (!size_) {
             size_ = picture.size;
             if (framed_)
-                std::fprintf(file_.get(), "YUV4MPEG2 W%d H%d F%ld:1000 Ip C420jpeg\n", size_.width, size_.height,
-                             std::lround(rate_ * 1000));
+                file_.Write("YUV4MPEG2 W" + std::to_string(size_.width) + " H" + std::to_string(size_.height) + " F" +
+                            std::to_string(std::lround(rate_ * 1000)) + ":1000 Ip C420jpeg\n");
         }
         if (framed_ && size_ != picture.size)
             Fail("the pictures change their size, which a .y4m file cannot tell; use --size");
-        if (framed_) std::fputs("FRAME\n", file_.get());
-        Write(file_.get(), picture.data, picture.Bytes());
+        if (framed_) file_.Write("FRAME\n");
+        file_.Write(picture.data, picture.Bytes());
     }
 
-    void Finish() override {
-        if (std::fflush(file_.get()) != 0) Fail("writing failed");
-    }
+    void Finish() override { file_.Finish(); }
 
  private:
-    File file_;
+    OutputFile file_;
     bool framed_;
     double rate_;
     Size size_;
@@ -64,7 +61,7 @@ std::string ErrorName(uint32_t code) {
 class EncodedSink : public PictureSink {
  public:
     EncodedSink(const StreamFormat& format, const Options& options, double rate)
-        : format_(format), options_(options), rate_(rate), file_(OpenFile(options.output, "wb")) {}
+        : format_(format), options_(options), rate_(rate), file_(options.output) {}
     ~EncodedSink() override { Close(); }
 
     void Put(const Picture& picture) override {
@@ -73,12 +70,10 @@ class EncodedSink : public PictureSink {
         VidEncOutput output = {stream_.data(), 0, 0};
         if (const uint32_t error = VideoUnitEncoderProcess(encoder_, &input, &output))
             Fail("encoding failed: " + ErrorName(error));
-        Write(file_.get(), stream_.data(), static_cast<size_t>(output.l32Bytes));
+        file_.Write(stream_.data(), static_cast<size_t>(output.l32Bytes));
     }
 
-    void Finish() override {
-        if (std::fflush(file_.get()) != 0) Fail("writing failed");
-    }
+    void Finish() override { file_.Finish(); }
 
  private:
     void Close() {
@@ -107,11 +102,17 @@ class EncodedSink : public PictureSink {
     const StreamFormat& format_;
     const Options& options_;
     double rate_;
-    File file_;
+    OutputFile file_;
     Size input_;
     VideoUnitEncoder* encoder_ = nullptr;
     std::vector<uint8_t> stream_;
 };
+
+bool HasEncoder(const StreamFormat& format) {
+    char version[200];
+    int32_t length = 0;
+    return VideoUnitEncoderGetVersion(version, sizeof version, &length, format.codecId) == 0;
+}
 
 }  // namespace
 
@@ -120,6 +121,9 @@ std::unique_ptr<PictureSink> OpenSink(const Options& options, double rate) {
     if (options.null) return std::make_unique<NullSink>();
     const std::string ending = Ending(options.output);
     if (ending == ".yuv" || ending == ".y4m") return std::make_unique<RawSink>(options.output, rate);
-    if (const StreamFormat* format = FindFormat(ending)) return std::make_unique<EncodedSink>(*format, options, rate);
+    if (const StreamFormat* format = FindFormat(ending)) {
+        if (!HasEncoder(*format)) Fail(ending + " files can be read, but not written");
+        return std::make_unique<EncodedSink>(*format, options, rate);
+    }
     Fail("no format has the ending '" + ending + "'; see --help");
 }

@@ -142,6 +142,8 @@ class DecodedSource : public PictureSource {
 
 std::unique_ptr<PictureSource> OpenSource(const Options& options) {
     const std::string ending = Ending(options.input);
+    if (ending == ".y4m" && options.size && !FindFormat(Ending(options.output)))
+        Fail("pictures are scaled when they are decoded or encoded, not from one raw file to another");
     if (ending == ".yuv" || ending == ".y4m") return std::make_unique<RawSource>(options.input, options.size);
     if (const StreamFormat* format = FindFormat(ending)) return std::make_unique<DecodedSource>(*format, options);
     Fail("no format has the ending '" + ending + "'; see --help");
