@@ -1,6 +1,7 @@
 // Marking, reference lists, picture order count and output order, told by the grey levels of flat pictures.
 #include <gtest/gtest.h>
 
+#include "damage.h"
 #include "stream_writer.h"
 
 namespace orv {
@@ -221,6 +222,25 @@ TEST_P(H264References, PicturesShowTheirReference) {
             EXPECT_LE(decoder.Decode(unit), VID_NO_PICTURE);
         decoder.Flush();
         EXPECT_EQ(one.levels, Levels(decoder.pictures)) << threads;
+    }
+}
+
+TEST_P(H264References, DamageLeavesTheNextIdrPictureRight) {
+    const std::vector<Bytes> units = SplitAccessUnits(Stream(GetParam(), GetParam().params));
+    H264Decoder decoder(32, 64);
+    Damage damage(1);
+    for (s32 i = 0; i < 500; ++i) {
+        std::vector<Bytes> damaged = units;
+        damage.Apply(damaged);
+        for (const Bytes& unit : damaged)
+            decoder.Decode(unit);
+        decoder.Flush();
+        decoder.pictures.clear();
+        decoder.Decode(units[0]);
+        decoder.Decode(units[1]);  // may be the second field
+        decoder.Flush();
+        ASSERT_FALSE(decoder.pictures.empty()) << "copy " << i;
+        ASSERT_EQ(10, decoder.pictures[0].samples[0]) << "copy " << i;
     }
 }
 
