@@ -17,12 +17,12 @@ inline Vector Add(Vector a, Vector b) {
     return _mm_add_epi16(a, b);
 }
 
+#ifdef __SSSE3__
+
 // (sum + 16) >> 5, not yet clipped.
 inline Vector RoundHalf(Vector sums) {
-    return _mm_srai_epi16(Add(sums, _mm_set1_epi16(16)), 5);
+    return _mm_mulhrs_epi16(sums, _mm_set1_epi16(1 << 10));
 }
-
-#ifdef __SSSE3__
 
 inline Vector ApplyTaps(Vector outer, Vector inner, Vector last) {
     const Vector first = _mm_set1_epi16(static_cast<s16>(0xFB01)), middle = _mm_set1_epi16(0x1414);
@@ -56,6 +56,10 @@ class ColumnFilter {
 
 #else
 
+inline Vector RoundHalf(Vector sums) {
+    return _mm_srai_epi16(Add(sums, _mm_set1_epi16(16)), 5);
+}
+
 // outer - 5 * middle + 20 * inner
 inline Vector ApplyTaps(Vector outer, Vector middle, Vector inner) {
     const Vector sum = _mm_sub_epi16(_mm_slli_epi16(inner, 2), middle);
@@ -74,9 +78,7 @@ class ColumnFilter {
             rows_[i] = rows_[i + 1];
         rows_[5] = simd::LowWords(row);
     }
-    Vector Sums() const {
-        return ApplyTaps(Add(rows_[0], rows_[5]), Add(rows_[1], rows_[4]), Add(rows_[2], rows_[3]));
-    }
+    Vector Sums() const { return ApplyTaps(Add(rows_[0], rows_[5]), Add(rows_[1], rows_[4]), Add(rows_[2], rows_[3])); }
 
  private:
     Vector rows_[6] = {};
@@ -161,11 +163,11 @@ void InterpolateLumaSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t 
             return HalfColumns<kWidth>(src, srcStride, height, store);
         case 4:
         case 12:
-            return HalfColumns<kWidth>(src, srcStride, height, [&](s32 y, Vector half) {
-                store(y, _mm_avg_epu8(half, whole(nearestRow, y)));
-            });
+            return HalfColumns<kWidth>(src, srcStride, height,
+                                       [&](s32 y, Vector half) { store(y, _mm_avg_epu8(half, whole(nearestRow, y))); });
         case 10:
-            return HalfCentres<kWidth>(src, srcStride, height, 0, [&](s32 y, Vector centre, Vector) { store(y, centre); });
+            return HalfCentres<kWidth>(src, srcStride, height, 0,
+                                       [&](s32 y, Vector centre, Vector) { store(y, centre); });
         case 6:
         case 14:
             return HalfCentres<kWidth>(src, srcStride, height, yFrac == 3, [&](s32 y, Vector centre, Vector half) {

@@ -14,11 +14,13 @@ struct Part {
     s32 x, y, width, height, index;
 };
 
-// Where a prediction goes.
-struct Target {
-    u8 *y, *u, *v;
-    ptrdiff_t strideY, strideUV;
+struct Plane {
+    u8* samples;
+    ptrdiff_t stride;
 };
+
+// Where a prediction goes: Y, Cb and Cr.
+using Target = Plane[3];
 
 // Samples outside the picture equal those at its edge, so any position beyond these limits gives the same block, and
 // the borders of the reference hold what it reads.
@@ -53,7 +55,7 @@ void PredictLuma(const H264DecRefPicEntry& ref, const RefPosition& from, H264Dec
                         : part.width == 8 ? H264DecDspTable.H264DecMcLuma8x8
                                           : H264DecDspTable.H264DecMcLuma4x4;
     const ptrdiff_t stride = ref.l32RefYStride;
-    kernel(to.y, to.strideY, ref.pu8RefY + from.y * stride + from.x, stride, mv, part.height);
+    kernel(to[0].samples, to[0].stride, ref.pu8RefY + from.y * stride + from.x, stride, mv, part.height);
 }
 
 void PredictChroma(const H264DecRefPicEntry& ref, const RefPosition& from, H264DecMv mv, const Part& part,
@@ -62,12 +64,12 @@ void PredictChroma(const H264DecRefPicEntry& ref, const RefPosition& from, H264D
     const u8 *const u = ref.pu8RefU + offset, *const v = ref.pu8RefV + offset;
     const s32 height = part.height / 2;
     if (part.width == 4) {
-        h264::InterpolateChroma<2>(to.u, to.strideUV, u, stride, mv.x & 7, mv.y & 7, height);
-        h264::InterpolateChroma<2>(to.v, to.strideUV, v, stride, mv.x & 7, mv.y & 7, height);
+        h264::InterpolateChroma<2>(to[1].samples, to[1].stride, u, stride, mv.x & 7, mv.y & 7, height);
+        h264::InterpolateChroma<2>(to[2].samples, to[2].stride, v, stride, mv.x & 7, mv.y & 7, height);
         return;
     }
     const auto kernel = part.width == 16 ? H264DecDspTable.H264DecMcChromaUV8x8 : H264DecDspTable.H264DecMcChromaUV4x4;
-    kernel(to.u, to.v, to.strideUV, u, v, stride, mv, height);
+    kernel(to[1].samples, to[2].samples, to[1].stride, u, v, stride, mv, height);
 }
 
 void PredictFromList(H264DecSliceContext& context, const H264DecRefPicEntry& ref, H264DecMv mv, const Part& part,
@@ -86,42 +88,43 @@ void PredictFromList(H264DecSliceContext& context, const H264DecRefPicEntry& ref
     PredictChroma(ref, chroma, mv, part, to);
 }
 
+s32 LogDenominator(const H264DecWeights& weights, s32 component) {
+    return component == 0 ? weights.u8LumaLog2WD : weights.u8ChromaLog2WD;
+}
+
 void WeightOne(const H264DecWeights& weights, s32 list, s32 ref, const Part& part, const Target& to) {
-    const auto weigh = [&](s32 component, u8* dst, ptrdiff_t stride, s32 width, s32 height, s32 denominator) {
-        H264DecDspTable.H264DecWeightedPred(dst, stride, width, height, weights.as16Weight[list][ref][component],
-                                            weights.as16Offset[list][ref][component], denominator);
-    };
-    weigh(0, to.y, to.strideY, part.width, part.height, weights.u8LumaLog2WD);
-    weigh(1, to.u, to.strideUV, part.width / 2, part.height / 2, weights.u8ChromaLog2WD);
-    weigh(2, to.v, to.strideUV, part.width / 2, part.height / 2, weights.u8ChromaLog2WD);
+    for (s32 i = 0; i < 3; ++i) {
+        const s32 weight = weights.as16Weight[list][ref][i], offset = weights.as16Offset[list][ref][i];
+        const s32 denominator = LogDenominator(weights, i);
+        if (weight == 1 << denominator && offset == 0) continue;  // most references of a slice
+        H264DecDspTable.H264DecWeightedPred(to[i].samples, to[i].stride, part.width >> (i > 0), part.height >> (i > 0),
+                                            weight, offset, denominator);
+    }
 }
 
-void WeightTwo(const H264DecWeights& weights, s32 ref0, s32 ref1, const Part& part, const Target& to,
-               const Target& second) {
-    const auto weigh = [&](s32 component, u8* dst, ptrdiff_t stride, const u8* other, ptrdiff_t otherStride, s32 width,
-                           s32 height, s32 denominator) {
-        const s32 offset = (weights.as16Offset[0][ref0][component] + weights.as16Offset[1][ref1][component] + 1) >> 1;
-        H264DecDspTable.H264DecWeightedBiPred(dst, stride, other, otherStride, height, width,
-                                              weights.as16BiWeightL0[ref0][ref1][component],
-                                              weights.as16BiWeightL1[ref0][ref1][component], offset, denominator + 1);
-    };
-    const s32 width = part.width / 2, height = part.height / 2;
-    weigh(0, to.y, to.strideY, second.y, second.strideY, part.width, part.height, weights.u8LumaLog2WD);
-    weigh(1, to.u, to.strideUV, second.u, second.strideUV, width, height, weights.u8ChromaLog2WD);
-    weigh(2, to.v, to.strideUV, second.v, second.strideUV, width, height, weights.u8ChromaLog2WD);
-}
-
-void Average(const Part& part, const Target& to, const Target& second) {
+void Average(const Plane& to, const Plane& second, s32 width, s32 height) {
     const H264DecKernelTable& table = H264DecDspTable;
-    const auto luma = part.width == 16  ? table.H264DecPixAvg16x16
-                      : part.width == 8 ? table.H264DecPixAvg8x8
-                                        : table.H264DecPixAvg4x4;
-    const auto chroma = part.width == 16  ? table.H264DecPixAvg8x8
-                        : part.width == 8 ? table.H264DecPixAvg4x4
-                                          : table.H264DecPixAvg2x2;
-    luma(to.y, to.strideY, second.y, second.strideY, to.y, to.strideY, part.height);
-    chroma(to.u, to.strideUV, second.u, second.strideUV, to.u, to.strideUV, part.height / 2);
-    chroma(to.v, to.strideUV, second.v, second.strideUV, to.v, to.strideUV, part.height / 2);
+    const auto kernel = width == 16  ? table.H264DecPixAvg16x16
+                        : width == 8 ? table.H264DecPixAvg8x8
+                        : width == 4 ? table.H264DecPixAvg4x4
+                                     : table.H264DecPixAvg2x2;
+    kernel(to.samples, to.stride, second.samples, second.stride, to.samples, to.stride, height);
+}
+
+// Joins two predictions in `to`.
+void Combine(const H264DecWeights& weights, s32 ref0, s32 ref1, const Part& part, const Target& to,
+             const Target& second) {
+    for (s32 i = 0; i < 3; ++i) {
+        const s32 width = part.width >> (i > 0), height = part.height >> (i > 0);
+        const s32 w0 = weights.as16BiWeightL0[ref0][ref1][i], w1 = weights.as16BiWeightL1[ref0][ref1][i];
+        const s32 offset = (weights.as16Offset[0][ref0][i] + weights.as16Offset[1][ref1][i] + 1) >> 1;
+        const s32 denominator = LogDenominator(weights, i);
+        if (!weights.u8WeightedBiPred || (w0 == 1 << denominator && w1 == w0 && offset == 0))
+            Average(to[i], second[i], width, height);
+        else
+            H264DecDspTable.H264DecWeightedBiPred(to[i].samples, to[i].stride, second[i].samples, second[i].stride,
+                                                  height, width, w0, w1, offset, denominator + 1);
+    }
 }
 
 u32 PredictPart(H264DecSliceContext& context, const Part& part) {
@@ -136,16 +139,14 @@ u32 PredictPart(H264DecSliceContext& context, const Part& part) {
 
     const ptrdiff_t strideY = context.tPic.l32YStride, strideUV = context.tPic.l32UVStride;
     const ptrdiff_t chroma = part.x / 2 + part.y / 2 * strideUV;
-    const Target to = {recon.pu8MbY + part.x + part.y * strideY, recon.pu8MbU + chroma, recon.pu8MbV + chroma, strideY,
-                       strideUV};
+    const Target to = {{recon.pu8MbY + part.x + part.y * strideY, strideY},
+                       {recon.pu8MbU + chroma, strideUV},
+                       {recon.pu8MbV + chroma, strideUV}};
     if (entry0) PredictFromList(context, *entry0, motion.atMvL0[part.index], part, to, false);
     if (entry0 && entry1) {
-        const Target second = {recon.au8PredL1, recon.au8PredL1 + 256, recon.au8PredL1 + 320, 16, 8};
+        const Target second = {{recon.au8PredL1, 16}, {recon.au8PredL1 + 256, 8}, {recon.au8PredL1 + 320, 8}};
         PredictFromList(context, *entry1, motion.atMvL1[part.index], part, second, true);
-        if (weights.u8WeightedBiPred)
-            WeightTwo(weights, ref0, ref1, part, to, second);
-        else
-            Average(part, to, second);
+        Combine(weights, ref0, ref1, part, to, second);
         return 0;
     }
     if (entry1) PredictFromList(context, *entry1, motion.atMvL1[part.index], part, to, false);
