@@ -24,8 +24,11 @@ struct H264DecReconState {
     s16 s16InfoMvX, s16InfoMvY;
     u8 u8InfoL0Only;
 
-    alignas(16) u8 au8McTmp0[256];  // scratch of the luma kernels
-    alignas(16) u8 au8McTmp1[256];
+    // Of the slice, a bit for each reference index and for each pair of them: predictions are weighted. Where the
+    // weights come down to a copy or a plain average, the bit is 0.
+    u32 au32WeightedRefs[2];
+    u32 au32WeightedPairs[32];  // by list-0 index
+
     alignas(16) u8 au8PredL1[384];  // second prediction: 16x16 luma, 8x8 Cb, 8x8 Cr
 };
 

@@ -153,6 +153,9 @@ void H264DecStartPicture(H264DecSliceContext& context);
 // was parsed before an error is reconstructed. l32CurMbAddr tells where the slice ended.
 u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader);
 
+// Call before the first macroblock of a slice is reconstructed.
+void H264DecReconStartSlice(H264DecSliceContext& context);
+
 // Reconstructs the macroblock that ptMBInfo, u16MbX and u16MbY name into the picture, deblocks it and extends the
 // borders beside it. `nextMbType` is the type of the following record of the batch, kMbIntra16x16 behind the last one.
 // Returns 0 or an ERR_VID_H264DEC_ code.

@@ -142,6 +142,7 @@ void H264DecStartPicture(H264DecSliceContext& context) {
 
 u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader) {
     StartSlice(context, reader);
+    H264DecReconStartSlice(context);
     const bool cabac = context.tSlice.u8EntropyCodingMode;
     const bool bidirectional = context.tSlice.u8SliceType == kSliceB;
     DecodeMbKernel* const decode = cabac ? H264DecDspTable.H264DecCabacDecodeMB : H264DecDspTable.H264DecCavlcDecodeMB;

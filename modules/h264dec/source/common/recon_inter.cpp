@@ -1,4 +1,5 @@
 // Inter prediction of macroblocks.
+#include <algorithm>
 #include <cstring>
 
 #include "common/h264/motion_compensation.h"
@@ -9,9 +10,14 @@
 namespace orv::h264dec {
 namespace {
 
-// A part of the macroblock that moves as a whole, in luma samples; `index` is its first 4x4 block.
+s32 BiOffset(const H264DecWeights& weights, s32 ref0, s32 ref1, s32 component) {
+    return (weights.as16Offset[0][ref0][component] + weights.as16Offset[1][ref1][component] + 1) >> 1;
+}
+
+// A part of the macroblock that moves as a whole, in luma samples; `index` is its first 4x4 block. Its width is a
+// template argument of the functions that predict it.
 struct Part {
-    s32 x, y, width, height, index;
+    s32 x, y, height, index;
 };
 
 struct Plane {
@@ -22,22 +28,23 @@ struct Plane {
 // Where a prediction goes: Y, Cb and Cr.
 using Target = Plane[3];
 
-// Samples outside the picture equal those at its edge, so any position beyond these limits gives the same block, and
-// the borders of the reference hold what it reads.
+// The luma position in the reference that a vector leads to. Samples outside the picture equal those at its edge, so
+// any position beyond these limits gives the same block, and the borders of the reference hold what it reads.
 struct RefPosition {
     s32 x, y;
 
-    RefPosition(s32 x, s32 y, s32 width, s32 height, s32 farthest)
-        : x(Clip3(-farthest, width + 1, x)), y(Clip3(-farthest, height + 1, y)) {}
+    RefPosition(const H264DecSliceContext& context, const Part& part, H264DecMv mv)
+        : x(Clip3(-18, 16 * context.tPic.u16PicWidthInMbs + 1, 16 * context.u16MbX + part.x + (mv.x >> 2))),
+          y(Clip3(-18, 16 * context.tPic.u16PicHeightInMbs + 1, 16 * context.u16MbY + part.y + (mv.y >> 2))) {}
 };
 
 // Takes over which of the reference samples are valid; the second prediction can only remove some.
 void CopyValidity(const H264DecSliceContext& context, const H264DecRefPicEntry& ref, const RefPosition& from,
-                  const Part& part, bool second) {
+                  const Part& part, s32 width, bool second) {
     const ptrdiff_t refStride = ref.l32RefYStride / 8, stride = context.tPic.l32YStride / 8;
     const u8* src = ref.pu8RefValidMap + from.y * refStride + (from.x >> 3);
     u8* dst = context.tPic.pu8ValidMap + 2 * context.u16MbX + (16 * context.u16MbY + part.y) * stride;
-    const u32 mask = ((1u << part.width) - 1) << part.x;
+    const u32 mask = ((1u << width) - 1) << part.x;
     for (s32 y = 0; y < part.height; ++y, src += refStride, dst += stride) {
         u32 bits;
         u16 row;
@@ -49,92 +56,78 @@ void CopyValidity(const H264DecSliceContext& context, const H264DecRefPicEntry& 
     }
 }
 
-void PredictLuma(const H264DecRefPicEntry& ref, const RefPosition& from, H264DecMv mv, const Part& part,
-                 const Target& to) {
-    const auto kernel = part.width == 16  ? H264DecDspTable.H264DecMcLuma16x16
-                        : part.width == 8 ? H264DecDspTable.H264DecMcLuma8x8
-                                          : H264DecDspTable.H264DecMcLuma4x4;
-    const ptrdiff_t stride = ref.l32RefYStride;
-    kernel(to[0].samples, to[0].stride, ref.pu8RefY + from.y * stride + from.x, stride, mv, part.height);
-}
-
-void PredictChroma(const H264DecRefPicEntry& ref, const RefPosition& from, H264DecMv mv, const Part& part,
-                   const Target& to) {
-    const ptrdiff_t stride = ref.l32RefUVStride, offset = from.y * stride + from.x;
+template <s32 kWidth>
+void PredictChroma(const H264DecRefPicEntry& ref, ptrdiff_t offset, H264DecMv mv, s32 height, const Target& to) {
+    const ptrdiff_t stride = ref.l32RefUVStride;
     const u8 *const u = ref.pu8RefU + offset, *const v = ref.pu8RefV + offset;
-    const s32 height = part.height / 2;
-    if (part.width == 4) {
+    if constexpr (kWidth == 2) {
         h264::InterpolateChroma<2>(to[1].samples, to[1].stride, u, stride, mv.x & 7, mv.y & 7, height);
         h264::InterpolateChroma<2>(to[2].samples, to[2].stride, v, stride, mv.x & 7, mv.y & 7, height);
-        return;
+    } else {
+        const auto kernel = kWidth == 8 ? H264DecDspTable.H264DecMcChromaUV8x8 : H264DecDspTable.H264DecMcChromaUV4x4;
+        kernel(to[1].samples, to[2].samples, to[1].stride, u, v, stride, mv, height);
     }
-    const auto kernel = part.width == 16 ? H264DecDspTable.H264DecMcChromaUV8x8 : H264DecDspTable.H264DecMcChromaUV4x4;
-    kernel(to[1].samples, to[2].samples, to[1].stride, u, v, stride, mv, height);
 }
 
-void PredictFromList(H264DecSliceContext& context, const H264DecRefPicEntry& ref, H264DecMv mv, const Part& part,
+template <s32 kWidth>
+void PredictFromList(const H264DecSliceContext& context, const H264DecRefPicEntry& ref, H264DecMv mv, const Part& part,
                      const Target& to, bool second) {
     const H264DecPictureState& picture = context.tPic;
-    const s32 width = 16 * picture.u16PicWidthInMbs, height = 16 * picture.u16PicHeightInMbs;
-    const s32 x = 16 * context.u16MbX + part.x, y = 16 * context.u16MbY + part.y;
-    const RefPosition luma(x + (mv.x >> 2), y + (mv.y >> 2), width, height, 18);
-    PredictLuma(ref, luma, mv, part, to);
-    if (picture.pu8ValidMap && ref.pu8RefValidMap) CopyValidity(context, ref, luma, part, second);
+    const RefPosition from(context, part, mv);
+    const auto luma = kWidth == 16  ? H264DecDspTable.H264DecMcLuma16x16
+                      : kWidth == 8 ? H264DecDspTable.H264DecMcLuma8x8
+                                    : H264DecDspTable.H264DecMcLuma4x4;
+    luma(to[0].samples, to[0].stride, ref.pu8RefY + from.y * ptrdiff_t{ref.l32RefYStride} + from.x, ref.l32RefYStride,
+         mv, part.height);
+    if (picture.pu8ValidMap && ref.pu8RefValidMap) CopyValidity(context, ref, from, part, kWidth, second);
 
-    // Chroma lines of the two fields lie a quarter of a line apart from where their luma lines are.
-    if (picture.u8PicStructure != kFrame && ref.u8RefStruct != picture.u8PicStructure)
+    s32 chromaY = from.y >> 1;
+    if (picture.u8PicStructure != kFrame && ref.u8RefStruct != picture.u8PicStructure) {
+        // Chroma lines of the two fields lie a quarter of a line apart from where their luma lines are.
         mv.y = static_cast<s16>(mv.y + (picture.u8PicStructure == kTopField ? -2 : 2));
-    const RefPosition chroma(x / 2 + (mv.x >> 3), y / 2 + (mv.y >> 3), width / 2, height / 2, 9);
-    PredictChroma(ref, chroma, mv, part, to);
+        chromaY = Clip3(-9, 8 * picture.u16PicHeightInMbs, 8 * context.u16MbY + part.y / 2 + (mv.y >> 3));
+    }
+    PredictChroma<kWidth / 2>(ref, chromaY * ptrdiff_t{ref.l32RefUVStride} + (from.x >> 1), mv, part.height / 2, to);
 }
 
 s32 LogDenominator(const H264DecWeights& weights, s32 component) {
     return component == 0 ? weights.u8LumaLog2WD : weights.u8ChromaLog2WD;
 }
 
-void WeightOne(const H264DecWeights& weights, s32 list, s32 ref, const Part& part, const Target& to) {
-    for (s32 i = 0; i < 3; ++i) {
-        const s32 weight = weights.as16Weight[list][ref][i], offset = weights.as16Offset[list][ref][i];
-        const s32 denominator = LogDenominator(weights, i);
-        if (weight == 1 << denominator && offset == 0) continue;  // most references of a slice
-        H264DecDspTable.H264DecWeightedPred(to[i].samples, to[i].stride, part.width >> (i > 0), part.height >> (i > 0),
-                                            weight, offset, denominator);
-    }
+void WeightOne(const H264DecWeights& weights, s32 list, s32 ref, s32 width, s32 height, const Target& to) {
+    for (s32 i = 0; i < 3; ++i)
+        H264DecDspTable.H264DecWeightedPred(to[i].samples, to[i].stride, width >> (i > 0), height >> (i > 0),
+                                            weights.as16Weight[list][ref][i], weights.as16Offset[list][ref][i],
+                                            LogDenominator(weights, i));
 }
 
-void Average(const Plane& to, const Plane& second, s32 width, s32 height) {
+void WeightTwo(const H264DecWeights& weights, s32 ref0, s32 ref1, s32 width, s32 height, const Target& to,
+               const Target& second) {
+    for (s32 i = 0; i < 3; ++i)
+        H264DecDspTable.H264DecWeightedBiPred(
+            to[i].samples, to[i].stride, second[i].samples, second[i].stride, height >> (i > 0), width >> (i > 0),
+            weights.as16BiWeightL0[ref0][ref1][i], weights.as16BiWeightL1[ref0][ref1][i],
+            BiOffset(weights, ref0, ref1, i), LogDenominator(weights, i) + 1);
+}
+
+template <s32 kWidth>
+void Average(const Plane& to, const Plane& second, s32 height) {
     const H264DecKernelTable& table = H264DecDspTable;
-    const auto kernel = width == 16  ? table.H264DecPixAvg16x16
-                        : width == 8 ? table.H264DecPixAvg8x8
-                        : width == 4 ? table.H264DecPixAvg4x4
-                                     : table.H264DecPixAvg2x2;
+    const auto kernel = kWidth == 16  ? table.H264DecPixAvg16x16
+                        : kWidth == 8 ? table.H264DecPixAvg8x8
+                        : kWidth == 4 ? table.H264DecPixAvg4x4
+                                      : table.H264DecPixAvg2x2;
     kernel(to.samples, to.stride, second.samples, second.stride, to.samples, to.stride, height);
 }
 
-// Joins two predictions in `to`.
-void Combine(const H264DecWeights& weights, s32 ref0, s32 ref1, const Part& part, const Target& to,
-             const Target& second) {
-    for (s32 i = 0; i < 3; ++i) {
-        const s32 width = part.width >> (i > 0), height = part.height >> (i > 0);
-        const s32 w0 = weights.as16BiWeightL0[ref0][ref1][i], w1 = weights.as16BiWeightL1[ref0][ref1][i];
-        const s32 offset = (weights.as16Offset[0][ref0][i] + weights.as16Offset[1][ref1][i] + 1) >> 1;
-        const s32 denominator = LogDenominator(weights, i);
-        if (!weights.u8WeightedBiPred || (w0 == 1 << denominator && w1 == w0 && offset == 0))
-            Average(to[i], second[i], width, height);
-        else
-            H264DecDspTable.H264DecWeightedBiPred(to[i].samples, to[i].stride, second[i].samples, second[i].stride,
-                                                  height, width, w0, w1, offset, denominator + 1);
-    }
-}
-
+template <s32 kWidth>
 u32 PredictPart(H264DecSliceContext& context, const Part& part) {
     H264DecReconState& recon = context.tRecon;
     const H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
-    const H264DecWeights& weights = context.tWeights;
     const s32 ref0 = motion.as8RefIdxL0[part.index], ref1 = motion.as8RefIdxL1[part.index];
-    const H264DecRefPicEntry* const entry0 = ref0 < 0 ? nullptr : &context.tRefList0.atEntry[ref0];
-    const H264DecRefPicEntry* const entry1 = ref1 < 0 ? nullptr : &context.tRefList1.atEntry[ref1];
-    if ((!entry0 && !entry1) || (entry0 && !entry0->pu8RefY) || (entry1 && !entry1->pu8RefY))
+    const H264DecRefPicEntry& entry0 = context.tRefList0.atEntry[std::max(ref0, 0)];
+    const H264DecRefPicEntry& entry1 = context.tRefList1.atEntry[std::max(ref1, 0)];
+    if ((ref0 >= 0 && !entry0.pu8RefY) || (ref1 >= 0 && !entry1.pu8RefY) || (ref0 & ref1) < 0)
         return kErrors["ERR_VID_H264DEC_REF_FRAME_NULL"];
 
     const ptrdiff_t strideY = context.tPic.l32YStride, strideUV = context.tPic.l32UVStride;
@@ -142,15 +135,25 @@ u32 PredictPart(H264DecSliceContext& context, const Part& part) {
     const Target to = {{recon.pu8MbY + part.x + part.y * strideY, strideY},
                        {recon.pu8MbU + chroma, strideUV},
                        {recon.pu8MbV + chroma, strideUV}};
-    if (entry0) PredictFromList(context, *entry0, motion.atMvL0[part.index], part, to, false);
-    if (entry0 && entry1) {
-        const Target second = {{recon.au8PredL1, 16}, {recon.au8PredL1 + 256, 8}, {recon.au8PredL1 + 320, 8}};
-        PredictFromList(context, *entry1, motion.atMvL1[part.index], part, second, true);
-        Combine(weights, ref0, ref1, part, to, second);
+    if (ref0 >= 0) PredictFromList<kWidth>(context, entry0, motion.atMvL0[part.index], part, to, false);
+    if (ref1 < 0) {
+        if (recon.au32WeightedRefs[0] >> ref0 & 1) WeightOne(context.tWeights, 0, ref0, kWidth, part.height, to);
         return 0;
     }
-    if (entry1) PredictFromList(context, *entry1, motion.atMvL1[part.index], part, to, false);
-    if (weights.u8WeightedPred) WeightOne(weights, entry0 ? 0 : 1, entry0 ? ref0 : ref1, part, to);
+    if (ref0 < 0) {
+        PredictFromList<kWidth>(context, entry1, motion.atMvL1[part.index], part, to, false);
+        if (recon.au32WeightedRefs[1] >> ref1 & 1) WeightOne(context.tWeights, 1, ref1, kWidth, part.height, to);
+        return 0;
+    }
+    const Target second = {{recon.au8PredL1, 16}, {recon.au8PredL1 + 256, 8}, {recon.au8PredL1 + 320, 8}};
+    PredictFromList<kWidth>(context, entry1, motion.atMvL1[part.index], part, second, true);
+    if (recon.au32WeightedPairs[ref0] >> ref1 & 1) {
+        WeightTwo(context.tWeights, ref0, ref1, kWidth, part.height, to, second);
+    } else {
+        Average<kWidth>(to[0], second[0], part.height);
+        Average<kWidth / 2>(to[1], second[1], part.height / 2);
+        Average<kWidth / 2>(to[2], second[2], part.height / 2);
+    }
     return 0;
 }
 
@@ -161,20 +164,26 @@ bool SameMotion(const H264DecMbMotion& motion, s32 a, s32 b) {
 
 // Predicts a square area of four quarters in as few parts as their motion allows. `split` has a bit for each quarter
 // that consists of quarters itself.
+template <s32 kSize>
 u32 PredictArea(H264DecSliceContext& context, const Part& area, u32 split) {
+    constexpr s32 kHalf = kSize / 2, kStep = kSize == 16 ? 4 : 1;  // samples and 4x4 blocks of a quarter
     const H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
-    const s32 step = area.width == 16 ? 4 : 1, half = area.width / 2;  // 4x4 blocks and samples of a quarter
     const s32 first = area.index;
-    const bool rowsAlike =
-        !split && SameMotion(motion, first, first + step) && SameMotion(motion, first + 2 * step, first + 3 * step);
-    const bool columnsAlike =
-        !split && SameMotion(motion, first, first + 2 * step) && SameMotion(motion, first + step, first + 3 * step);
-    const s32 width = rowsAlike ? area.width : half, height = columnsAlike ? area.width : half;
+    const auto same = [&](s32 a, s32 b) { return SameMotion(motion, first + a * kStep, first + b * kStep); };
+    const bool rowsAlike = !split && same(0, 1) && same(2, 3), columnsAlike = !split && same(0, 2) && same(1, 3);
+    if (rowsAlike && columnsAlike) return PredictPart<kSize>(context, area);
     for (s32 quarter = 0; quarter < 4; ++quarter) {
-        const s32 x = half * (quarter & 1), y = half * (quarter >> 1);
+        const s32 x = kHalf * (quarter & 1), y = kHalf * (quarter >> 1);
         if ((x && rowsAlike) || (y && columnsAlike)) continue;
-        const Part part = {area.x + x, area.y + y, width, height, first + quarter * step};
-        const u32 error = split >> quarter & 1 ? PredictArea(context, part, 0) : PredictPart(context, part);
+        const Part part = {area.x + x, area.y + y, columnsAlike ? kSize : kHalf, first + quarter * kStep};
+        u32 error = 0;
+        if constexpr (kSize == 16)
+            if (split >> quarter & 1) {
+                error = PredictArea<kHalf>(context, part, 0);
+                if (error) return error;
+                continue;
+            }
+        error = rowsAlike ? PredictPart<kSize>(context, part) : PredictPart<kHalf>(context, part);
         if (error) return error;
     }
     return 0;
@@ -203,11 +212,37 @@ void SummariseMotion(H264DecSliceContext& context) {
 
 }  // namespace
 
+void H264DecReconStartSlice(H264DecSliceContext& context) {
+    const H264DecWeights& weights = context.tWeights;
+    H264DecReconState& recon = context.tRecon;
+    const auto any = [](auto differs) { return differs(0) || differs(1) || differs(2); };
+    std::memset(recon.au32WeightedRefs, 0, sizeof(recon.au32WeightedRefs));
+    std::memset(recon.au32WeightedPairs, 0, sizeof(recon.au32WeightedPairs));
+    const s32 count[2] = {context.tRefList0.l32RefCount, context.tRefList1.l32RefCount};
+    for (s32 list = 0; list < 2 && weights.u8WeightedPred; ++list)
+        for (s32 ref = 0; ref < count[list]; ++ref)
+            recon.au32WeightedRefs[list] |=
+                u32{any([&](s32 i) {
+                    return weights.as16Weight[list][ref][i] != 1 << LogDenominator(weights, i) ||
+                           weights.as16Offset[list][ref][i] != 0;
+                })}
+                << ref;
+    for (s32 ref0 = 0; ref0 < count[0] && weights.u8WeightedBiPred; ++ref0)
+        for (s32 ref1 = 0; ref1 < count[1]; ++ref1)
+            recon.au32WeightedPairs[ref0] |= u32{any([&](s32 i) {
+                                                 const s32 one = 1 << LogDenominator(weights, i);
+                                                 return weights.as16BiWeightL0[ref0][ref1][i] != one ||
+                                                        weights.as16BiWeightL1[ref0][ref1][i] != one ||
+                                                        BiOffset(weights, ref0, ref1, i) != 0;
+                                             })}
+                                             << ref1;
+}
+
 u32 H264DecReconInter(H264DecSliceContext& context) {
     const H264DecMBInfo& mb = *context.ptMBInfo;
     if (context.tPic.ptMbInfoOut) SummariseMotion(context);
-    const Part whole = {0, 0, 16, 16, 0};
-    return mb.s8MbType <= kMb16x16Bi ? PredictPart(context, whole) : PredictArea(context, whole, mb.u8Split4x4);
+    const Part whole = {0, 0, 16, 0};
+    return mb.s8MbType <= kMb16x16Bi ? PredictPart<16>(context, whole) : PredictArea<16>(context, whole, mb.u8Split4x4);
 }
 
 }  // namespace orv::h264dec
