@@ -187,9 +187,16 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
     context->tPic.u8PicStructure = static_cast<u8>(run.Pick({kFrame, kFrame, kTopField}));
     context->tSlice.u8SliceType = kSliceType;
     context->tSlice.u8DisableDeblock = static_cast<u8>(run.Pick({0, 0, 2}));
-    const bool split = run.Pick({0, 0, 1});
+    const bool split = run.Pick({0, 0, 1}), whole = !split && run.Pick({0, 1});
     for (H264DecMbMotion& each : motion)
         MakeMotion(run, each, kSliceType == kSliceB, split);
+    if (whole) {
+        H264DecMbMotion& current = motion[3];
+        std::fill_n(current.atMvL0, 16, current.atMvL0[0]);
+        std::fill_n(current.atMvL1, 16, current.atMvL1[0]);
+        std::fill_n(current.au64RefPicL0, 16, current.au64RefPicL0[0]);
+        std::fill_n(current.au64RefPicL1, 16, current.au64RefPicL1[0]);
+    }
     for (H264DecMbNbInfo& each : neighbours) {
         each.s8MbType = static_cast<s8>(run.Pick({kMb16x8, kMb16x8, kMb16x8, kMbIntra16x16}));
         each.u16SliceNum = static_cast<u16>(run.Pick({0, 0, 0, 1}));
@@ -200,7 +207,8 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
             each.au8EdgeNnz[i] = static_cast<u8>(run.Pick({0, 0, 1, 16}));
     }
     mb->ptMotion = &motion[3];
-    mb->s8MbType = neighbours[2].s8MbType;
+    mb->s8MbType =
+        IsIntra(neighbours[2].s8MbType) ? neighbours[2].s8MbType : static_cast<s8>(whole ? kMb16x16L0 : kMb8x8);
     mb->u8Transform8x8Flag = neighbours[2].u8Transform8x8Flag;
     mb->u8Split4x4 = split ? 15 : 0;
     mb->u16LumaCodedFlags = static_cast<u16>(run.Pick({0, 0, 1}) * run.Number(0, 0xFFFF));
