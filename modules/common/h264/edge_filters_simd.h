@@ -27,6 +27,11 @@ inline Vector FilteredSamples(Vector p1, Vector p0, Vector q0, Vector q1, const 
                          _mm_and_si128(Near(p1, p0, limits.beta), Near(q1, q0, limits.beta)));
 }
 
+// Whether the filter changes anything.
+inline bool AnyFiltered(Vector p1, Vector p0, Vector q0, Vector q1, const EdgeLimits& limits) {
+    return _mm_movemask_epi8(FilteredSamples(p1, p0, q0, q1, limits)) != 0;
+}
+
 // (a + b) >> 1
 inline Vector AverageDown(Vector a, Vector b) {
     return _mm_sub_epi8(_mm_avg_epu8(a, b), _mm_and_si128(_mm_xor_si128(a, b), _mm_set1_epi8(1)));

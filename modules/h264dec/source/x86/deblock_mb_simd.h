@@ -15,19 +15,24 @@ namespace {
 using h264::EdgeLimits;
 using simd::Vector;
 
-// tC0 by strength 0 to 3, 0xFF for strength 0.
-struct Tc0Table {
-    u8 row[52][4];
+// The thresholds by quantiser plus slice offset, which reaches from -12 to 63.
+struct ThresholdTable {
+    static constexpr s32 kFirst = -12, kCount = 76;
+    u8 alpha[kCount], beta[kCount];
+    u8 tc0[kCount][4];  // by strength; 0xFF for strength 0
 
-    constexpr Tc0Table() : row() {
-        for (s32 index = 0; index < 52; ++index) {
-            row[index][0] = 0xFF;
+    constexpr ThresholdTable() : alpha(), beta(), tc0() {
+        for (s32 i = 0; i < kCount; ++i) {
+            const s32 index = Clip3(0, 51, i + kFirst);
+            alpha[i] = h264::kDeblockAlpha[index];
+            beta[i] = h264::kDeblockBeta[index];
+            tc0[i][0] = 0xFF;
             for (s32 strength = 1; strength < 4; ++strength)
-                row[index][strength] = h264::kDeblockTc0[index][strength - 1];
+                tc0[i][strength] = h264::kDeblockTc0[index][strength - 1];
         }
     }
 };
-constexpr Tc0Table kTc0;
+constexpr ThresholdTable kThresholds;
 
 inline u32 LoadStrengths(const u8* strengths) {
     u32 four;
@@ -46,15 +51,17 @@ inline Vector SegmentTc0(const u8 (&row)[4], const u8* strengths) {
 #endif
 }
 
-// An edge of one plane: its thresholds from the tables.
+// An edge of one plane.
 struct Thresholds {
     s32 alpha, beta;
     const u8 (&tc0)[4];
 
     Thresholds(const H264DecSliceParams& slice, s32 qp)
-        : alpha(h264::kDeblockAlpha[Clip3(0, 51, qp + slice.s8FilterOffsetA)]),
-          beta(h264::kDeblockBeta[Clip3(0, 51, qp + slice.s8FilterOffsetB)]),
-          tc0(kTc0.row[Clip3(0, 51, qp + slice.s8FilterOffsetA)]) {}
+        : Thresholds(qp + slice.s8FilterOffsetA, qp + slice.s8FilterOffsetB) {}
+    Thresholds(s32 indexA, s32 indexB)
+        : alpha(kThresholds.alpha[indexA - ThresholdTable::kFirst]),
+          beta(kThresholds.beta[indexB - ThresholdTable::kFirst]),
+          tc0(kThresholds.tc0[indexA - ThresholdTable::kFirst]) {}
 
     bool Off() const { return alpha == 0 || beta == 0; }
 };
@@ -63,35 +70,48 @@ inline Vector Repeat(s32 value) {
     return _mm_set1_epi8(static_cast<s8>(value));
 }
 
-// Filters between rows[3] and rows[4].
-inline void FilterLuma(Vector (&rows)[8], const Thresholds& edge, const u8* strengths) {
-    EdgeLimits limits = {Repeat(edge.alpha - 1), Repeat(edge.beta - 1), {}};
-    if (strengths[0] == 4) {
-        FilterLumaStrong(rows[0], rows[1], rows[2], rows[3], rows[4], rows[5], rows[6], rows[7], limits, edge.alpha);
-        return;
-    }
+inline EdgeLimits LumaLimits(const Thresholds& edge, const u8* strengths) {
     const Vector tc0 = SegmentTc0(edge.tc0, strengths), twice = _mm_unpacklo_epi8(tc0, tc0);
-    limits.tc0 = _mm_unpacklo_epi16(twice, twice);
-    FilterLumaNormal(rows[1], rows[2], rows[3], rows[4], rows[5], rows[6], limits);
+    return {Repeat(edge.alpha - 1), Repeat(edge.beta - 1), _mm_unpacklo_epi16(twice, twice)};
 }
 
-inline void FilterLumaVertical(u8* q, ptrdiff_t stride, const Thresholds& edge, const u8* strengths) {
-    if (LoadStrengths(strengths) == 0 || edge.Off()) return;
+inline void FilterLumaVertical(u8* q, ptrdiff_t stride, s32 qp, const H264DecSliceParams& slice, const u8* strengths) {
+    if (LoadStrengths(strengths) == 0) return;
+    const Thresholds edge(slice, qp);
+    if (edge.Off()) return;
+    const EdgeLimits limits = LumaLimits(edge, strengths);
     u8* const rows[2] = {q - 4, q - 4 + 8 * stride};
-    Vector columns[8];
-    h264::TransposeIn({rows[0], rows[1]}, stride, columns);
-    FilterLuma(columns, edge, strengths);
-    h264::TransposeOut(columns, rows, stride);
+    Vector c[8];
+    h264::TransposeIn({rows[0], rows[1]}, stride, c);
+    if (!h264::AnyFiltered(c[2], c[3], c[4], c[5], limits)) return;
+    if (strengths[0] == 4)
+        FilterLumaStrong(c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], limits, edge.alpha);
+    else
+        FilterLumaNormal(c[1], c[2], c[3], c[4], c[5], c[6], limits);
+    h264::TransposeOut(c, rows, stride);
 }
 
-inline void FilterLumaHorizontal(u8* q, ptrdiff_t stride, const Thresholds& edge, const u8* strengths) {
-    if (LoadStrengths(strengths) == 0 || edge.Off()) return;
-    Vector rows[8];
-    for (s32 i = 0; i < 8; ++i)
-        rows[i] = simd::Load16(q + (i - 4) * stride);
-    FilterLuma(rows, edge, strengths);
-    for (s32 i = 1; i < 7; ++i)
-        simd::Store16(q + (i - 4) * stride, rows[i]);
+inline void FilterLumaHorizontal(u8* q, ptrdiff_t stride, s32 qp, const H264DecSliceParams& slice,
+                                 const u8* strengths) {
+    if (LoadStrengths(strengths) == 0) return;
+    const Thresholds edge(slice, qp);
+    if (edge.Off()) return;
+    const EdgeLimits limits = LumaLimits(edge, strengths);
+    const auto row = [&](s32 i) { return q + i * stride; };
+    Vector p1 = simd::Load16(row(-2)), p0 = simd::Load16(row(-1)), q0 = simd::Load16(row(0)), q1 = simd::Load16(row(1));
+    if (!h264::AnyFiltered(p1, p0, q0, q1, limits)) return;
+    Vector p2 = simd::Load16(row(-3)), q2 = simd::Load16(row(2));
+    if (strengths[0] == 4) {
+        FilterLumaStrong(simd::Load16(row(-4)), p2, p1, p0, q0, q1, q2, simd::Load16(row(3)), limits, edge.alpha);
+        simd::Store16(row(-3), p2);
+        simd::Store16(row(2), q2);
+    } else {
+        FilterLumaNormal(p2, p1, p0, q0, q1, q2, limits);
+    }
+    simd::Store16(row(-2), p1);
+    simd::Store16(row(-1), p0);
+    simd::Store16(row(0), q0);
+    simd::Store16(row(1), q1);
 }
 
 // Cb in the low half of the vectors, Cr in the high one. A plane whose thresholds are 0 is left alone.
@@ -110,8 +130,8 @@ inline void FilterChroma(Vector p1, Vector& p0, Vector& q0, Vector q1, const Thr
     }
     if (cb.Off() || cr.Off()) {
         const Vector on = both(cb.Off() ? 0 : -1, cr.Off() ? 0 : -1);
-        p0 = h264::Choose(on, p0, oldP0);
-        q0 = h264::Choose(on, q0, oldQ0);
+        p0 = simd::Choose(on, p0, oldP0);
+        q0 = simd::Choose(on, q0, oldQ0);
     }
 }
 
@@ -159,13 +179,12 @@ inline void DeblockMb(const H264DecSliceContext& context) {
         _mm_movemask_epi8(_mm_cmpeq_epi8(any, _mm_setzero_si128())) == 0xFFFF)
         return;
 
-    const Thresholds inner(slice, mb.u8QpY);
-    FilterLumaVertical(luma, stride, Thresholds(slice, mb.u8QpAvgLeft), mb.au8BsVer);
+    FilterLumaVertical(luma, stride, mb.u8QpAvgLeft, slice, mb.au8BsVer);
     for (s32 edge = 1; edge < 4; ++edge)
-        FilterLumaVertical(luma + 4 * edge, stride, inner, mb.au8BsVer + 4 * edge);
-    FilterLumaHorizontal(luma, stride, Thresholds(slice, mb.u8QpAvgTop), mb.au8BsHor);
+        FilterLumaVertical(luma + 4 * edge, stride, mb.u8QpY, slice, mb.au8BsVer + 4 * edge);
+    FilterLumaHorizontal(luma, stride, mb.u8QpAvgTop, slice, mb.au8BsHor);
     for (s32 edge = 1; edge < 4; ++edge)
-        FilterLumaHorizontal(luma + 4 * edge * stride, stride, inner, mb.au8BsHor + 4 * edge);
+        FilterLumaHorizontal(luma + 4 * edge * stride, stride, mb.u8QpY, slice, mb.au8BsHor + 4 * edge);
     if (context.tPic.u8DeblockChroma) DeblockChroma(context);
 }
 
