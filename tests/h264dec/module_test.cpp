@@ -22,10 +22,16 @@ VidDecParam Param(s32 width, s32 height, const void* items = nullptr) {
 }
 
 TEST(H264Module, OpensInTheMemoryThatItAsksFor) {
-    const VidDecParam small = Param(352, 288);
+    // Hosts may reserve these figures.
+    constexpr struct {
+        s32 width, height, bytes;
+    } kFigures[] = {{352, 288, 5290708}, {1920, 1080, 6407412}, {4096, 2160, 22428148}};
     s32 bytes = 0;
-    EXPECT_EQ(0u, H264_DEC.operations->GetMemSize(&small, &bytes));
-    EXPECT_EQ(5290708, bytes);
+    for (const auto& [width, height, figure] : kFigures) {
+        const VidDecParam param = Param(width, height);
+        EXPECT_EQ(0u, H264_DEC.operations->GetMemSize(&param, &bytes));
+        EXPECT_EQ(figure, bytes);
+    }
     const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 7};
     const VidDeinterlaceItem deinterlace = {VID_ITEM_DEC_DEINTERLACE, 1, 3};
     const VidParamItem* items[] = {reinterpret_cast<const VidParamItem*>(&threads),

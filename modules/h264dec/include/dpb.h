@@ -41,7 +41,8 @@ struct H264DecFrameStore {
     s64 s64Bytes;
     H264DecGeometry tGeometry;
     u8 u8Outdated;  // made for an earlier sequence: serves for nothing but its delivery
-    u8* pu8Y;       // first samples of the frame
+
+    u8* pu8Y;  // first samples of the frame
     u8* pu8U;
     u8* pu8V;
     u8* pu8ValidMap;  // a bit for each luma sample and its borders, or null
@@ -56,12 +57,14 @@ struct H264DecFrameStore {
     u8 u8Waiting;
     u8 u8Fields;  // fields that were handed over, a mask like H264DecPicStruct
     H264DecBorders u8Borders;
-    u8 u8KeyPicture;                                           // decoding can start here
-    u8 u8PictureType;                                          // VID_PICTURE_ of its first slice
-    u8 u8HalfHeight;                                           // only the upper half was in the stream
-    u8 u8StackedFields;                                        // coded as a frame that holds one field above the other
-    s32 l32CropLeft, l32CropTop, l32CropWidth, l32CropHeight;  // what is delivered
-    s64 s64OutputKey;                                          // the smallest is delivered first
+    u8 u8KeyPicture;     // decoding can start here
+    u8 u8PictureType;    // VID_PICTURE_ of its first slice
+    u8 u8HalfHeight;     // only the upper half was in the stream
+    u8 u8StackedFields;  // coded as a frame that holds one field above the other
+    s64 s64OutputKey;    // the smallest is delivered first
+
+    // What is delivered
+    s32 l32CropLeft, l32CropTop, l32CropWidth, l32CropHeight;
     s64 s64ValidPixels;
     u32 u32UserValue;
 };
@@ -120,7 +123,8 @@ H264DecFrameStore* H264DecReclaimStore(H264DecDPB& dpb);
 void H264DecCloseFirstField(H264DecDPB& dpb);
 
 // The next picture to deliver when more than `delay` complete ones wait, or null; pictures before the first key picture
-// are passed over. The store stays taken until H264DecReleaseOutput. `waiting` receives the number of complete pictures.
+// are passed over. The store stays taken until H264DecReleaseOutput. `waiting` receives the number of complete
+// pictures.
 H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting);
 void H264DecReleaseOutput(H264DecFrameStore& store);
 void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store);

@@ -35,9 +35,9 @@ struct H264DecSPS {
     s32 l32OffsetForNonRefPic;
     s32 l32OffsetForTopToBottomField;
     s32 al32OffsetForRefFrame[255];
-    s32 l32Width;                                              // luma samples, multiples of 16
-    s32 l32Height;                                             // of a frame
-    s32 l32CropLeft, l32CropRight, l32CropTop, l32CropBottom;  // luma samples, even
+    // In luma samples: the frame, a multiple of 16 wide and high, and what is cut off
+    s32 l32Width, l32Height;
+    s32 l32CropLeft, l32CropRight, l32CropTop, l32CropBottom;
     H264DecScalingLists tScaling;
 
     s32 CroppedWidth() const { return l32Width - l32CropLeft - l32CropRight; }

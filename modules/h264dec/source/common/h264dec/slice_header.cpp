@@ -148,6 +148,8 @@ u32 ReadRefPicMarking(H264DecBitReader& reader, H264DecSliceState& slice) {
             default:
                 return kErrors["ERR_VID_H264DEC_SLICE_REF_PIC_MARKING"];
         }
+        if (op.u32LongTermFrameIdx >= kMaxLongTermFrames || op.u32MaxLongTermFrameIdxPlus1 > kMaxLongTermFrames)
+            return kErrors["ERR_VID_H264DEC_SLICE_REF_PIC_MARKING"];
     }
     return kErrors["ERR_VID_H264DEC_SLICE_REF_PIC_MARKING"];
 }

@@ -82,8 +82,8 @@ class RefListBuilder {
 
     template <class Key>
     static void Sort(Frames& frames, s32 first, Key key) {
-        std::stable_sort(frames.apFrame + first, frames.apFrame + frames.count,
-                         [key](const H264DecRefFrame* a, const H264DecRefFrame* b) { return key(*a) < key(*b); });
+        std::sort(frames.apFrame + first, frames.apFrame + frames.count,
+                  [key](const H264DecRefFrame* a, const H264DecRefFrame* b) { return key(*a) < key(*b); });
     }
 
     void AppendLongTerm(H264DecRefPicList& list) const {
