@@ -54,47 +54,65 @@ class PairWeights {
 
 #endif
 
-// load(line, column) gives eight samples, store(line, samples) takes them.
+// (sum + 32) >> 6
+inline Vector RoundChroma(Vector sum) {
+#ifdef __SSSE3__
+    return _mm_mulhrs_epi16(sum, _mm_set1_epi16(1 << 9));
+#else
+    return _mm_srli_epi16(_mm_add_epi16(sum, _mm_set1_epi16(32)), 6);
+#endif
+}
+
+// load(offset) gives eight samples, store(offset, words) takes them. A whole-sample position in one direction leaves a
+// blend of two neighbours.
 template <class Load, class Store>
-void InterpolateChromaColumns(s32 dx, s32 dy, s32 height, Load load, Store store) {
+[[gnu::always_inline]] inline void InterpolateChromaColumns(ptrdiff_t dstStride, ptrdiff_t srcStride, s32 dx, s32 dy,
+                                                            s32 height, Load load, Store store) {
+    ptrdiff_t src = 0, dst = 0;
+    if (dx == 0 || dy == 0) {
+        const PairWeights weights(8 * (8 - dx - dy), 8 * (dx + dy));
+        const ptrdiff_t other = dy == 0 ? 1 : srcStride;
+        for (s32 y = 0; y < height; ++y, src += srcStride, dst += dstStride)
+            store(dst, RoundChroma(weights(WithNeighbours(load(src), load(src + other)))));
+        return;
+    }
     const PairWeights upper((8 - dx) * (8 - dy), dx * (8 - dy)), lower((8 - dx) * dy, dx * dy);
-    auto row = WithNeighbours(load(0, 0), load(0, 1));
-    for (s32 y = 0; y < height; ++y) {
-        const auto next = WithNeighbours(load(y + 1, 0), load(y + 1, 1));
-        const Vector sum = _mm_add_epi16(_mm_add_epi16(upper(row), lower(next)), _mm_set1_epi16(32));
-        store(y, _mm_packus_epi16(_mm_srli_epi16(sum, 6), sum));
+    auto row = WithNeighbours(load(0), load(1));
+    for (s32 y = 0; y < height; ++y, dst += dstStride) {
+        src += srcStride;
+        const auto next = WithNeighbours(load(src), load(src + 1));
+        store(dst, RoundChroma(_mm_add_epi16(upper(row), lower(next))));
         row = next;
     }
 }
 
 inline void InterpolateChroma8Simd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 dx, s32 dy,
                                    s32 height) {
-    const auto load = [&](s32 y, s32 x) { return simd::Load8(src + y * srcStride + x); };
-    const auto store = [&](s32 y, Vector samples) { simd::Store8(dst + y * dstStride, samples); };
-    if (dx | dy) return InterpolateChromaColumns(dx, dy, height, load, store);
-    for (s32 y = 0; y < height; ++y)
-        store(y, load(y, 0));
+    if (dx | dy)
+        return InterpolateChromaColumns(
+            dstStride, srcStride, dx, dy, height, [=](ptrdiff_t offset) { return simd::Load8(src + offset); },
+            [=](ptrdiff_t offset, Vector words) { simd::Store8(dst + offset, _mm_packus_epi16(words, words)); });
+    for (s32 y = 0; y < height; ++y, src += srcStride, dst += dstStride)
+        simd::Store8(dst, simd::Load8(src));
 }
 
 inline void InterpolateChroma4Simd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 dx, s32 dy,
                                    s32 height) {
     InterpolateChromaColumns(
-        dx, dy, height, [&](s32 y, s32 x) { return simd::Load4(src + y * srcStride + x); },
-        [&](s32 y, Vector samples) { simd::Store4(dst + y * dstStride, samples); });
+        dstStride, srcStride, dx, dy, height, [=](ptrdiff_t offset) { return simd::Load4(src + offset); },
+        [=](ptrdiff_t offset, Vector words) { simd::Store4(dst + offset, _mm_packus_epi16(words, words)); });
 }
 
 // Four columns of two planes.
 inline void InterpolateChromaPair4Simd(u8* dstU, u8* dstV, ptrdiff_t dstStride, const u8* srcU, const u8* srcV,
                                        ptrdiff_t srcStride, s32 dx, s32 dy, s32 height) {
     InterpolateChromaColumns(
-        dx, dy, height,
-        [&](s32 y, s32 x) {
-            const ptrdiff_t offset = y * srcStride + x;
-            return _mm_unpacklo_epi32(simd::Load4(srcU + offset), simd::Load4(srcV + offset));
-        },
-        [&](s32 y, Vector samples) {
-            simd::Store4(dstU + y * dstStride, samples);
-            simd::Store4(dstV + y * dstStride, _mm_srli_epi64(samples, 32));
+        dstStride, srcStride, dx, dy, height,
+        [=](ptrdiff_t offset) { return _mm_unpacklo_epi32(simd::Load4(srcU + offset), simd::Load4(srcV + offset)); },
+        [=](ptrdiff_t offset, Vector words) {
+            const Vector samples = _mm_packus_epi16(words, words);
+            simd::Store4(dstU + offset, samples);
+            simd::Store4(dstV + offset, _mm_srli_epi64(samples, 32));
         });
 }
 
