@@ -20,6 +20,7 @@ void StreamPlane(const u8* src, ptrdiff_t srcStride, u8* dst, s32 width, s32 hei
             std::memcpy(dst, src, static_cast<size_t>(width));
             continue;
         }
+#pragma GCC unroll 4
         for (s32 x = 0; x < width; x += 16)
             _mm_stream_si128(reinterpret_cast<Vector*>(dst + x), simd::Load16(src + x));
     }
