@@ -10,26 +10,24 @@ namespace {
 using simd::Choose;
 using simd::Vector;
 
-// Per sample; alpha and beta are one less than in the tables and must not have been 0. A tC0 of 0xFF leaves the sample
-// alone.
+// Per sample, as in the tables; an alpha of 0 leaves the sample alone. tC0 serves strengths 1 to 3.
 struct EdgeLimits {
     Vector alpha, beta, tc0;
 };
 
-// 0xFF where |a - b| <= limit.
+// Not 0 where |a - b| < limit.
 inline Vector Near(Vector a, Vector b, Vector limit) {
-    const Vector distance = simd::Difference(a, b);
-    return _mm_cmpeq_epi8(_mm_min_epu8(distance, limit), distance);
+    return _mm_subs_epu8(limit, simd::Difference(a, b));
 }
 
-inline Vector FilteredSamples(Vector p1, Vector p0, Vector q0, Vector q1, const EdgeLimits& limits) {
-    return _mm_and_si128(Near(p0, q0, limits.alpha),
-                         _mm_and_si128(Near(p1, p0, limits.beta), Near(q1, q0, limits.beta)));
+inline Vector IsZero(Vector bytes) {
+    return _mm_cmpeq_epi8(bytes, _mm_setzero_si128());
 }
 
-// Whether the filter changes anything.
-inline bool AnyFiltered(Vector p1, Vector p0, Vector q0, Vector q1, const EdgeLimits& limits) {
-    return _mm_movemask_epi8(FilteredSamples(p1, p0, q0, q1, limits)) != 0;
+// 0xFF for samples that the filter leaves alone.
+inline Vector Untouched(Vector p1, Vector p0, Vector q0, Vector q1, const EdgeLimits& limits) {
+    return IsZero(
+        _mm_min_epu8(Near(p0, q0, limits.alpha), _mm_min_epu8(Near(p1, p0, limits.beta), Near(q1, q0, limits.beta))));
 }
 
 // (a + b) >> 1
@@ -51,22 +49,19 @@ inline void MoveTogether(Vector p1, Vector& p0, Vector& q0, Vector q1, Vector tc
 
 // Strengths 1 to 3.
 inline void FilterLumaNormal(Vector p2, Vector& p1, Vector& p0, Vector& q0, Vector& q1, Vector q2,
-                             const EdgeLimits& limits) {
-    const Vector used = _mm_cmpgt_epi8(limits.tc0, _mm_set1_epi8(-1));
-    const Vector filtered = _mm_and_si128(FilteredSamples(p1, p0, q0, q1, limits), used);
-    const Vector tc0 = _mm_and_si128(limits.tc0, filtered);
-    const Vector smoothP = _mm_and_si128(Near(p2, p0, limits.beta), filtered);
-    const Vector smoothQ = _mm_and_si128(Near(q2, q0, limits.beta), filtered);
-    const Vector tc = _mm_sub_epi8(_mm_sub_epi8(tc0, smoothP), smoothQ);
-
+                             const EdgeLimits& limits, Vector untouched) {
+    const Vector roughP = _mm_or_si128(IsZero(Near(p2, p0, limits.beta)), untouched);
+    const Vector roughQ = _mm_or_si128(IsZero(Near(q2, q0, limits.beta)), untouched);
     const Vector middle = _mm_avg_epu8(p0, q0);
-    const auto smooth = [&](Vector outer, Vector sample, Vector where) {
-        const Vector range = _mm_and_si128(tc0, where);
+    const auto smooth = [&](Vector outer, Vector sample, Vector rough) {
+        const Vector range = _mm_andnot_si128(rough, limits.tc0);
         const Vector low = _mm_subs_epu8(sample, range), high = _mm_adds_epu8(sample, range);
         return _mm_min_epu8(_mm_max_epu8(AverageDown(outer, middle), low), high);
     };
-    const Vector newP1 = smooth(p2, p1, smoothP), newQ1 = smooth(q2, q1, smoothQ);
-    MoveTogether(p1, p0, q0, q1, tc);
+    const Vector newP1 = smooth(p2, p1, roughP), newQ1 = smooth(q2, q1, roughQ);
+    // One more for each smooth side; a mask counts as -1.
+    const Vector tc = _mm_add_epi8(_mm_add_epi8(limits.tc0, _mm_set1_epi8(2)), _mm_add_epi8(roughP, roughQ));
+    MoveTogether(p1, p0, q0, q1, _mm_andnot_si128(untouched, tc));
     p1 = newP1;
     q1 = newQ1;
 }
@@ -77,7 +72,7 @@ inline Vector WeightedAverage(Vector a, Vector b, Vector c) {
 }
 
 // One side of an edge of strength 4: s0 to s3 lead away from it, o0 and o1 stand on the other side.
-inline void FilterLumaStrongSide(Vector s3, Vector& s2, Vector& s1, Vector& s0, Vector o0, Vector o1, Vector filtered,
+inline void FilterLumaStrongSide(Vector s3, Vector& s2, Vector& s1, Vector& s0, Vector o0, Vector o1, Vector untouched,
                                  Vector smooth) {
     const auto half = [&](auto words, Vector& new0, Vector& new1, Vector& new2) {
         const auto add = [](Vector a, Vector b) { return _mm_add_epi16(a, b); };
@@ -93,35 +88,36 @@ inline void FilterLumaStrongSide(Vector s3, Vector& s2, Vector& s1, Vector& s0, 
     half(simd::LowWords, low[0], low[1], low[2]);
     half(simd::HighWords, high[0], high[1], high[2]);
     const Vector weak = WeightedAverage(s1, s0, o1);
-    s0 = Choose(filtered, Choose(smooth, _mm_packus_epi16(low[0], high[0]), weak), s0);
+    s0 = Choose(untouched, s0, Choose(smooth, _mm_packus_epi16(low[0], high[0]), weak));
     s1 = Choose(smooth, _mm_packus_epi16(low[1], high[1]), s1);
     s2 = Choose(smooth, _mm_packus_epi16(low[2], high[2]), s2);
 }
 
-// Strength 4; `alpha` is the threshold of the table. limits.tc0 is not used.
+// Strength 4.
 inline void FilterLumaStrong(Vector p3, Vector& p2, Vector& p1, Vector& p0, Vector& q0, Vector& q1, Vector& q2,
-                             Vector q3, const EdgeLimits& limits, s32 alpha) {
-    const Vector filtered = FilteredSamples(p1, p0, q0, q1, limits);
-    const Vector flat = _mm_and_si128(Near(p0, q0, _mm_set1_epi8(static_cast<s8>((alpha >> 2) + 1))), filtered);
-    const Vector smoothP = _mm_and_si128(Near(p2, p0, limits.beta), flat);
-    const Vector smoothQ = _mm_and_si128(Near(q2, q0, limits.beta), flat);
+                             Vector q3, const EdgeLimits& limits, Vector untouched) {
+    // |p0 - q0| < (alpha >> 2) + 2
+    const Vector quarter = _mm_and_si128(_mm_srli_epi16(limits.alpha, 2), _mm_set1_epi8(63));
+    const Vector flat = Near(p0, q0, _mm_add_epi8(quarter, _mm_set1_epi8(2)));
+    const auto smooth = [&](Vector outer, Vector inner) {
+        const Vector rough = IsZero(_mm_min_epu8(flat, Near(outer, inner, limits.beta)));
+        return _mm_andnot_si128(_mm_or_si128(rough, untouched), _mm_set1_epi8(-1));
+    };
+    const Vector smoothP = smooth(p2, p0), smoothQ = smooth(q2, q0);
     const Vector oldP0 = p0, oldP1 = p1;
-    FilterLumaStrongSide(p3, p2, p1, p0, q0, q1, filtered, smoothP);
-    FilterLumaStrongSide(q3, q2, q1, q0, oldP0, oldP1, filtered, smoothQ);
+    FilterLumaStrongSide(p3, p2, p1, p0, q0, q1, untouched, smoothP);
+    FilterLumaStrongSide(q3, q2, q1, q0, oldP0, oldP1, untouched, smoothQ);
 }
 
-inline void FilterChromaNormal(Vector p1, Vector& p0, Vector& q0, Vector q1, const EdgeLimits& limits) {
-    const Vector used = _mm_cmpgt_epi8(limits.tc0, _mm_set1_epi8(-1));
-    const Vector filtered = _mm_and_si128(FilteredSamples(p1, p0, q0, q1, limits), used);
-    const Vector tc = _mm_and_si128(_mm_add_epi8(limits.tc0, _mm_set1_epi8(1)), filtered);
-    MoveTogether(p1, p0, q0, q1, tc);
+inline void FilterChromaNormal(Vector p1, Vector& p0, Vector& q0, Vector q1, const EdgeLimits& limits,
+                               Vector untouched) {
+    MoveTogether(p1, p0, q0, q1, _mm_andnot_si128(untouched, _mm_add_epi8(limits.tc0, _mm_set1_epi8(1))));
 }
 
-inline void FilterChromaStrong(Vector p1, Vector& p0, Vector& q0, Vector q1, const EdgeLimits& limits) {
-    const Vector filtered = FilteredSamples(p1, p0, q0, q1, limits);
+inline void FilterChromaStrong(Vector p1, Vector& p0, Vector& q0, Vector q1, Vector untouched) {
     const Vector newP0 = WeightedAverage(p1, p0, q1);
-    q0 = Choose(filtered, WeightedAverage(q1, q0, p1), q0);
-    p0 = Choose(filtered, newP0, p0);
+    q0 = Choose(untouched, q0, WeightedAverage(q1, q0, p1));
+    p0 = Choose(untouched, p0, newP0);
 }
 
 // Sixteen rows of eight bytes become eight rows of sixteen.
