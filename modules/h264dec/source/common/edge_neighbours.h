@@ -22,6 +22,10 @@ struct EdgeNeighbours {
 
 inline void AverageEdgeQps(H264DecMBInfo& mb, const EdgeNeighbours& neighbours) {
     const auto average = [&](const H264DecMbNbInfo& neighbour, u8& luma, u8& cb, u8& cr) {
+        luma = mb.u8QpY;
+        cb = mb.u8QpCb;
+        cr = mb.u8QpCr;
+        if (neighbour.u8QpY == mb.u8QpY) return;
         luma = static_cast<u8>((mb.u8QpY + neighbour.u8QpY + 1) >> 1);
         cb = static_cast<u8>((mb.u8QpCb + h264::kChromaQp[neighbour.u8QpIdxCb] + 1) >> 1);
         cr = static_cast<u8>((mb.u8QpCr + h264::kChromaQp[neighbour.u8QpIdxCr] + 1) >> 1);

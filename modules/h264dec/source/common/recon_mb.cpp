@@ -53,9 +53,9 @@ u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType) {
 
     if (const u32 error = Predict(context)) return error;
     if (mb.s8MbType != kMbIntraPcm) {
-        if (mb.s8MbType != kMbIntra4x4 && mb.s8MbType != kMbIntra8x8)
+        if (mb.u16LumaCodedFlags && mb.s8MbType != kMbIntra4x4 && mb.s8MbType != kMbIntra8x8)
             AddLumaResidual(mb, recon.pu8MbY, picture.l32YStride);
-        AddChromaResidual(mb, recon, picture.l32UVStride);
+        if (mb.u32ChromaCodedFlags) AddChromaResidual(mb, recon, picture.l32UVStride);
     }
     // Intra prediction of later macroblocks starts from samples that are not deblocked.
     H264DecDspTable.H264DecSaveMBNeighbour(context, nextMbType);

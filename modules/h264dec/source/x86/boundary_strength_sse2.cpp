@@ -151,9 +151,47 @@ bool DirectionStrengths(const H264DecSliceContext& context, const H264DecMbNbInf
     return true;
 }
 
+// Both directions of a macroblock without coefficients that moves as a whole, between inter macroblocks: only the outer
+// edges can have strengths.
+template <bool kB>
+bool StillStrengths(const H264DecSliceContext& context, const EdgeNeighbours& neighbours) {
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const H264DecMbMotion& motion = *mb.ptMotion;
+    const H264DecMbMotion& left = mb.ptMotion[-1];
+    const H264DecMbMotion& top = mb.ptMotion[-context.tPic.l32MotionPitch];
+    const MvLimits limits(context);
+    RefComparison<kB> refs;
+    const u32 differLeft = refs.Differ(left, 1, motion, 0) | refs.Differ(left, 3, motion, 0) << 16;
+    const u32 differTop = refs.Differ(top, 2, motion, 0) | refs.Differ(top, 3, motion, 0) << 16;
+    if (refs.crossed) return false;
+    const auto near = [&](const H264DecMv* mvs, const H264DecMv* leftMvs, const H264DecMv* topMvs) {
+        const MvLine all = simd::Load16(mvs);
+        const Vector zero = _mm_setzero_si128();
+        return Near(limits.Excess(all, LastLine<true>(leftMvs)), limits.Excess(all, LastLine<false>(topMvs)), zero,
+                    zero);
+    };
+    Vector alike = near(motion.atMvL0, left.atMvL0, top.atMvL0);
+    if constexpr (kB) alike = _mm_and_si128(alike, near(motion.atMvL1, left.atMvL1, top.atMvL1));
+
+    const auto pair = [](u32 first, u32 second) {
+        return _mm_unpacklo_epi32(_mm_cvtsi32_si128(static_cast<s32>(first)),
+                                  _mm_cvtsi32_si128(static_cast<s32>(second)));
+    };
+    const Vector coded = pair(CodedEdgeBlocks(*neighbours.left, 1, 3), CodedEdgeBlocks(*neighbours.top, 2, 3));
+    const Vector moved = _mm_add_epi8(_mm_andnot_si128(pair(differLeft, differTop), alike), _mm_set1_epi8(1));
+    const Vector two = _mm_andnot_si128(_mm_cmpeq_epi8(coded, _mm_setzero_si128()), _mm_set1_epi8(2));
+    const Vector strengths = _mm_max_epu8(two, moved);
+    simd::Store16(mb.au8BsVer, _mm_and_si128(strengths, _mm_setr_epi32(-1, 0, 0, 0)));
+    simd::Store16(mb.au8BsHor, _mm_srli_si128(_mm_slli_si128(strengths, 8), 12));
+    return true;
+}
+
 template <bool kB>
 bool InterStrengths(const H264DecSliceContext& context, const EdgeNeighbours& neighbours) {
     H264DecMBInfo& mb = *context.ptMBInfo;
+    const auto isInter = [](const H264DecMbNbInfo* neighbour) { return neighbour && !IsIntra(neighbour->s8MbType); };
+    if (mb.s8MbType <= kMb16x16Bi && !mb.u16LumaCodedFlags && isInter(neighbours.left) && isInter(neighbours.top))
+        return StillStrengths<kB>(context, neighbours);
     return DirectionStrengths<true, kB>(context, neighbours.left, -1, mb.au8BsVer) &&
            DirectionStrengths<false, kB>(context, neighbours.top, -context.tPic.l32MotionPitch, mb.au8BsHor);
 }
