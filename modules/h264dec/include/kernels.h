@@ -62,8 +62,6 @@ struct H264DecKernelTable {
                                 s32 flags);
     // 19: 4x4 luma prediction; 8 samples above, 4 to the left
     IntraPredKernel* H264DecIntraPred4x4;
-    // 20: borders of the first list-0 reference for private mode 26
-    void (*H264DecExtendBorderRow)(H264DecSliceContext& context, H264DecFrameStore* reference);
     // 21 to 24: chroma motion compensation of 4 or 8 columns; the low three bits of the vector count, src stands at its
     //     whole-sample position
     McChromaKernel* H264DecMcChroma4x4;
@@ -87,5 +85,8 @@ extern H264DecKernelTable H264DecDspTable;
 
 // Selects the kernels, once for the process; every Open calls it.
 void H264DecGlobalInit();
+
+// Fills the table for a processor with these VidCpuFlags. Only for tests: no picture may be decoded meanwhile.
+void H264DecSelectKernels(u32 features);
 
 }  // namespace orv::h264dec

@@ -4,7 +4,9 @@
 
 namespace orv::h264dec {
 
-H264DecKernelTable H264DecDspTable = {
+namespace {
+
+constexpr H264DecKernelTable kPortableKernels = {
     .H264DecWeightedBiPred = H264DecWeightedBiPred_c,
     .H264DecWeightedPred = H264DecWeightedPred_c,
     .H264DecCopyPicture420 = H264DecCopyPicture420_c,
@@ -25,7 +27,6 @@ H264DecKernelTable H264DecDspTable = {
     .H264DecDeblockMB = H264DecDeblockMB_c,
     .H264DecIntraPred8x8 = H264DecIntraPred8x8_c,
     .H264DecIntraPred4x4 = H264DecIntraPred4x4_c,
-    .H264DecExtendBorderRow = nullptr,
     .H264DecMcChroma4x4 = H264DecMcChroma4x4_c,
     .H264DecMcChroma8x8 = H264DecMcChroma8x8_c,
     .H264DecMcChromaUV4x4 = H264DecMcChromaUV4x4_c,
@@ -38,8 +39,6 @@ H264DecKernelTable H264DecDspTable = {
     .H264DecGetStrengthP = H264DecGetStrength_c,
     .H264DecCavlcDecodeMB = H264DecCavlcDecodeMB_c,
 };
-
-namespace {
 
 void InstallSse2Kernels(H264DecKernelTable& table) {
     table.H264DecWeightedBiPred = H264DecWeightedBiPred_sse2;
@@ -84,16 +83,19 @@ void InstallSsse3Kernels(H264DecKernelTable& table) {
     table.H264DecMcLuma16x16 = H264DecMcLuma16x16_ssse3;
 }
 
-bool SelectKernels(u32 features) {
-    if (features & VID_CPU_SSE2) InstallSse2Kernels(H264DecDspTable);
-    if (features & VID_CPU_SSSE3) InstallSsse3Kernels(H264DecDspTable);
-    return true;
-}
-
 }  // namespace
 
+H264DecKernelTable H264DecDspTable = kPortableKernels;
+
+void H264DecSelectKernels(u32 features) {
+    H264DecKernelTable table = kPortableKernels;
+    if (features & VID_CPU_SSE2) InstallSse2Kernels(table);
+    if (features & VID_CPU_SSSE3) InstallSsse3Kernels(table);
+    H264DecDspTable = table;
+}
+
 void H264DecGlobalInit() {
-    [[maybe_unused]] static const bool once = SelectKernels(VidCpuDetect());
+    [[maybe_unused]] static const bool once = (H264DecSelectKernels(VidCpuDetect()), true);
 }
 
 }  // namespace orv::h264dec
