@@ -40,6 +40,7 @@ struct H264DecFrameStore {
     u8* pu8Block;
     s64 s64Bytes;
     H264DecGeometry tGeometry;
+    u8 u8Cleared;   // before its first picture, so that missing parts show nothing else
     u8 u8Outdated;  // made for an earlier sequence: serves for nothing but its delivery
 
     u8* pu8Y;  // first samples of the frame

@@ -70,7 +70,6 @@ bool MakeStore(H264DecFrameStore& store, VideoManager* manager, const H264DecGeo
     if (!block) block = static_cast<u8*>(VideoManagerHeapMalloc(manager, bytes, 16));
     std::construct_at(&store);
     if (!block) return false;
-    std::memset(block, 0, static_cast<size_t>(bytes));
     store.pu8Block = block;
     store.s64Bytes = capacity;
     store.tGeometry = geometry;
@@ -126,9 +125,14 @@ H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure) {
 }
 
 H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb) {
-    return OldestStore(dpb, [&dpb](const H264DecFrameStore& store) {
-        return IsIdle(store) && !store.u8Waiting && !IsReference(dpb, store);
-    });
+    // The first one serves again and again, while its memory is in the caches; others may never be touched.
+    for (H264DecFrameStore& store : dpb.atStore) {
+        if (!IsIdle(store) || store.u8Waiting || IsReference(dpb, store)) continue;
+        if (!store.u8Cleared) std::memset(store.pu8Block, 0, static_cast<size_t>(store.s64Bytes));
+        store.u8Cleared = 1;
+        return &store;
+    }
+    return nullptr;
 }
 
 H264DecFrameStore* H264DecReclaimStore(H264DecDPB& dpb) {
