@@ -19,9 +19,10 @@ struct Picture {
     Size size;
     size_t Bytes() const { return Bytes(size); }
     static size_t Bytes(Size size) {
-        return static_cast<size_t>(size.width) * size.height +
-               2 * static_cast<size_t>(size.width / 2) * static_cast<size_t>(size.height / 2);
+        const Size chroma = ChromaSize(size);
+        return static_cast<size_t>(size.width) * size.height + 2 * static_cast<size_t>(chroma.width) * chroma.height;
     }
+    static Size ChromaSize(Size size) { return {(size.width + 1) / 2, (size.height + 1) / 2}; }
 };
 
 struct CloseFile {

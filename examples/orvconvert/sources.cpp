@@ -2,6 +2,7 @@
 
 #include <orvcodec/orvcodec.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <sstream>
@@ -110,8 +111,8 @@ class DecodedSource : public PictureSource {
             VidDecOutput output = {};
             output.pu8Picture = picture_.data();
             const uint32_t result = VideoUnitDecoderProcess(decoder_, &input, &output);
-            if (result == 0)
-                return Picture{picture_.data(), output_ ? output_ : Size{output.l32Width, output.l32Height}};
+            if (result == 0 && output_) return Picture{picture_.data(), output_};
+            if (result == 0) return Complete({output.l32Width, output.l32Height});
             if (result != VID_NO_PICTURE) {
                 if (errors_++ == 0) firstError_ = ErrorName(result);
             }
@@ -126,13 +127,29 @@ class DecodedSource : public PictureSource {
     }
 
  private:
+    // The decoder rounds the chroma planes of odd sizes down, files round them up: the last samples are repeated.
+    Picture Complete(Size size) {
+        if (size.width % 2 == 0 && size.height % 2 == 0) return {picture_.data(), size};
+        completed_.assign(Picture::Bytes(size), 128);
+        const size_t luma = static_cast<size_t>(size.width) * size.height;
+        std::copy_n(picture_.begin(), luma, completed_.begin());
+        const Size to = Picture::ChromaSize(size), from = {size.width / 2, size.height / 2};
+        uint8_t* sample = completed_.data() + luma;
+        for (const uint8_t* plane : {&picture_[luma], &picture_[luma * 5 / 4]})
+            for (int y = 0; y < to.height; ++y)
+                for (int x = 0; x < to.width; ++x, ++sample)
+                    if (from.width && from.height)
+                        *sample = plane[std::min(y, from.height - 1) * from.width + std::min(x, from.width - 1)];
+        return {completed_.data(), size};
+    }
+
     MappedFile file_;
     AccessUnits units_;
     Size output_;
     VidDecThreadItem threads_ = {};
     VidDecModeParam mode_ = {VID_DECMODE_DIRECT, 0};
     VideoUnitDecoder* decoder_ = nullptr;
-    std::vector<uint8_t> picture_;
+    std::vector<uint8_t> picture_, completed_;
     bool drained_ = false;
     long errors_ = 0;
     std::string firstError_;

@@ -392,7 +392,8 @@ typedef struct VidDecCropParam {
 enum { VID_DECMODE_DIRECT = 1, VID_DECMODE_FILTER = 2 };
 
 /* In direct mode the codec itself writes planar 4:2:0 of the stream's size into the host's buffer. That has room for
- * the largest picture with both sides rounded up to a multiple of 16. */
+ * the largest picture with both sides rounded up to a multiple of 16. JPEG pictures of odd sizes can be had in this
+ * mode only: their chroma planes have half the size, rounded down, and V begins at width * height * 5 / 4. */
 typedef struct VidDecModeParam {
     int32_t l32Type;
     int32_t l32Value; /* filter: 3 deblocks the decoded pictures */

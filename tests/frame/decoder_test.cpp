@@ -182,6 +182,7 @@ TEST_P(DecoderFrame, ReplacesItsCodecOnlyWhenItMust) {
     for (const Case& c :
          {Case{"", VID_CODEC_H264, 64, 48, 1}, Case{"", VID_CODEC_H264, 32, 32, 1}, Case{"", VID_CODEC_H264, 64, 48, 1},
           Case{"ERR_VID_DEC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT", VID_CODEC_H264, 66, 48, 1},
+          Case{"ERR_VID_DEC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT", VID_CODEC_H265, INT32_MIN, 48, 1},
           Case{"ERR_VID_DEC_SET_PARAM_MEM_NOT_ENOUGH", VID_CODEC_H265, 64, 48, 1},
           Case{"ERR_VID_SELF_DEC_TYPE", VID_CODEC_MPEG2, 64, 48, 1}, Case{"", VID_CODEC_H265, 32, 32, 2},
           Case{"", VID_CODEC_H264, 32, 32, 3}, Case{"", VID_CODEC_H264, 64, 48, 4}}) {

@@ -123,6 +123,7 @@ TEST_P(EncoderFrame, ReplacesItsCodecInPlace) {
     // A refused change leaves the encoder at work with what it had.
     for (const Case& c : {Case{"", VID_CODEC_H264, 64, 48, 1}, Case{"", VID_CODEC_H264, 32, 32, 2},
                           Case{"ERR_VID_ENC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT", VID_CODEC_H264, 128, 48, 2},
+                          Case{"ERR_VID_ENC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT", VID_CODEC_H265, INT32_MIN, 48, 2},
                           Case{"ERR_VID_ENC_SET_PARAM_MEM_NOT_ENOUGH", VID_CODEC_H265, 64, 48, 2},
                           Case{"ERR_VID_SELF_ENC_TYPE", VID_CODEC_SVAC, 64, 48, 2}, Case{"", VID_CODEC_H265, 32, 48, 3},
                           Case{"", VID_CODEC_H264, 64, 48, 4}}) {

@@ -63,8 +63,7 @@ u32 CloseDecoder(Decoder* decoder) {
 
 u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogoParam& movingLogos) {
     const VidDecCodecPart& codec = settings.param.tCodec;
-    if (std::max(codec.l32MaxWidth, codec.l32MaxHeight) > kLongestSide)
-        return kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"];
+    if (!IsPictureSize(codec.l32MaxWidth, codec.l32MaxHeight)) return kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"];
     const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_DEC_TYPE"], kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"],
                                       kFrameErrors["ERR_VID_SELF_DEC_FUNCTION"]};
     CodecChoice<VidDecoderOps> choice;
@@ -203,7 +202,8 @@ ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* inp
 ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* param) {
     if (!handle || !param) return kFrameErrors["ERR_VID_DEC_SET_PARAM_HANDLE"];
     Decoder& decoder = *handle->decoder;
-    if (param->tCodec.l32MaxWidth > decoder.openedWidth || param->tCodec.l32MaxHeight > decoder.openedHeight)
+    if (!IsPictureSize(param->tCodec.l32MaxWidth, param->tCodec.l32MaxHeight) ||
+        param->tCodec.l32MaxWidth > decoder.openedWidth || param->tCodec.l32MaxHeight > decoder.openedHeight)
         return kFrameErrors["ERR_VID_DEC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT"];
 
     DecoderSettings next = ReadDecoderSettings(*param);

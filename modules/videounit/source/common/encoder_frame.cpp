@@ -1,6 +1,4 @@
 // The encoder instances behind the exported functions: a chain of image modules in front of a codec.
-#include <algorithm>
-
 #include "videounit/source/common/codec_slot.h"
 #include "videounit/source/common/encoder_chain.h"
 #include "videounit/source/common/entry.h"
@@ -94,7 +92,7 @@ using namespace orv;
 
 ORV_ENTRY u32 VideoUnitEncoderOpen(VideoUnitEncoder** handle, VidEncParam* param) {
     if (!handle || !param) return kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"];
-    if (std::max(param->tCodec.l32Width, param->tCodec.l32Height) > kLongestSide)
+    if (!IsPictureSize(param->tCodec.l32Width, param->tCodec.l32Height))
         return kFrameErrors["ERR_VID_ENC_OPEN_MEM_INIT"];
     const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_ENC_TYPE"], kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"],
                                       kFrameErrors["ERR_VID_ENC_OPEN_ENC_FUNCTION"]};
@@ -133,7 +131,8 @@ ORV_ENTRY u32 VideoUnitEncoderSetParam(VideoUnitEncoder* handle, VidEncParam* pa
     if (!handle || !param) return kFrameErrors["ERR_VID_ENC_SET_PARAM_HANDLE"];
     if (param->tCodec.l32Width != param->tPicture.l32Width || param->tCodec.l32Height != param->tPicture.l32Height)
         return kFrameErrors["ERR_VID_ENC_SET_PARAM_PRE_WIDTH_HEIGHT"];
-    if (param->tCodec.l32Width > handle->openedWidth || param->tCodec.l32Height > handle->openedHeight)
+    if (!IsPictureSize(param->tCodec.l32Width, param->tCodec.l32Height) ||
+        param->tCodec.l32Width > handle->openedWidth || param->tCodec.l32Height > handle->openedHeight)
         return kFrameErrors["ERR_VID_ENC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT"];
     EncoderSettings next = ReadEncoderSettings(*param, handle->settings.noiseFilter);
     if (!next.direct && (!IsConvertible(param->tInput.u32YuvType) || WantsDirect422(*param)))

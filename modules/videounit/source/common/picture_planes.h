@@ -7,8 +7,10 @@
 
 namespace orv {
 
-// No format has longer sides. Codecs and image modules can add a few of them up in 32 bits.
-constexpr s32 kLongestSide = 0xFFFF;
+// Some format has such pictures. Codecs and image modules can add up a few of these sides in 32 bits.
+constexpr bool IsPictureSize(s32 width, s32 height) {
+    return width >= 0 && width <= 0xFFFF && height >= 0 && height <= 0xFFFF;
+}
 
 constexpr bool IsPlanar420(u32 yuvType) {
     return yuvType == VID_YUV_420 || yuvType == VID_YUV_YV12;
