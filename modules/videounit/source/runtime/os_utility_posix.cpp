@@ -1,6 +1,7 @@
 #include <pthread.h>
 #include <sched.h>
 #include <semaphore.h>
+#include <sys/mman.h>
 #include <time.h>
 
 #include <cerrno>
@@ -144,6 +145,12 @@ void OSCloseCritiSec(OSCritiSecHandle lock) {
     if (!lock) return;
     pthread_mutex_destroy(&lock->mutex);
     delete lock;
+}
+
+void OSPreferLargePages([[maybe_unused]] void* block, [[maybe_unused]] s64 bytes) {
+#ifdef MADV_HUGEPAGE
+    madvise(block, static_cast<size_t>(bytes), MADV_HUGEPAGE);
+#endif
 }
 
 void OSSleep(s32 milliseconds) {

@@ -37,6 +37,14 @@ u8* AlignedMalloc(s64 bytes, u32 alignment) {
     return AlignBlock(std::malloc(static_cast<size_t>(bytes) + alignment), alignment);
 }
 
+// For picture buffers: in large pages they cost far fewer page faults and address translations.
+u8* AlignedLargeMalloc(s64 bytes, u32 alignment) {
+    const s64 size = AlignUp(bytes + alignment, kOSLargePage);
+    void* const raw = std::aligned_alloc(static_cast<size_t>(kOSLargePage), static_cast<size_t>(size));
+    if (raw) OSPreferLargePages(raw, size);
+    return AlignBlock(raw, alignment);
+}
+
 // Large blocks come straight from the system, which has cleared them already.
 u8* AlignedZeroed(s64 bytes, u32 alignment) {
     return AlignBlock(std::calloc(static_cast<size_t>(bytes) + alignment, 1), alignment);
@@ -176,7 +184,9 @@ u8* VideoManager::SlowMalloc(s64 bytes, u32 alignment, u8 fill, const char* file
 }
 
 u8* VideoManager::HeapMalloc(s64 bytes, u32 alignment, u8 fill, const char* file, s32 line) {
-    return Guard(AlignedMalloc(GuardedSize(bytes), alignment), bytes, fill, file, line);
+    const s64 size = GuardedSize(bytes);
+    u8* const block = size < kOSLargePage ? AlignedMalloc(size, alignment) : AlignedLargeMalloc(size, alignment);
+    return Guard(block, bytes, fill, file, line);
 }
 
 s32 VideoManager::HeapFree(void* block, const char* file, s32 line) {
