@@ -69,6 +69,19 @@ TEST_P(DecoderFrame, DeliversTheCodecsPictures) {
     }
 }
 
+TEST_P(DecoderFrame, DecodesDirectlyOnlyIntoABuffer) {
+    static const VidDecModeParam kDirect = {VID_DECMODE_DIRECT, 0};
+    VidDecParam param = Param(VID_CODEC_H264, 64, 48);
+    param.ptMode = &kDirect;
+    ASSERT_EQ(0u, Open(param));
+    for (const uint32_t flags : {0u, 0xCDCD0000u | VID_DECFLAG_NO_OUTPUT}) {  // the second is no flag word
+        input_.u32Flags = flags;
+        VidDecOutput nowhere = {};
+        EXPECT_EQ("ERR_VID_DEC_PROCESS_HANDLE", DecoderErrorName(VideoUnitDecoderProcess(decoder_, &input_, &nowhere)));
+    }
+    Close();
+}
+
 TEST_P(DecoderFrame, CountsNoStridesInPackedOutput) {
     VidDecParam param = Param(VID_CODEC_H264, 64, 48);
     param.tOutput.u32YuvType = VID_YUV_422;

@@ -38,6 +38,11 @@ struct VidCodecDesc {
 using VidEncoderDesc = VidCodecDesc<VidEncoderOps>;
 using VidDecoderDesc = VidCodecDesc<VidDecoderOps>;
 
+// What a host asks for with an input. It may have left the word unset: large ones count as none.
+constexpr u32 VidDecFlags(const VidDecInput& input) {
+    return input.u32Flags < 4096 ? input.u32Flags : 0;
+}
+
 // Each module defines its own; the registries pass over those that are not linked.
 extern const VidEncoderDesc MPEG4_ENC, H264_ENC, H263_ENC, H265_ENC, MPEG2_ENC, JPEG_ENC;
 extern const VidDecoderDesc MPEG4_DEC, H264_DEC, H263_DEC, H265_DEC, SVAC2_DEC, MPEG2_DEC, JPEG_DEC, SVAC_DEC;

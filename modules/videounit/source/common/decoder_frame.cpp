@@ -178,7 +178,7 @@ ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* inp
     if (const u32 error = FollowSvacGeneration(*handle, *input)) return error;
     Decoder& decoder = *handle->decoder;
     const bool direct = decoder.settings.direct;
-    if (direct && !output->pu8Picture && !(input->u32Flags & VID_DECFLAG_NO_OUTPUT))
+    if (direct && !output->pu8Picture && !(VidDecFlags(*input) & VID_DECFLAG_NO_OUTPUT))
         return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
 
     VidDecOutput decoded = {};

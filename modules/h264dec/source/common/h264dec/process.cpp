@@ -4,13 +4,10 @@
 #include "common/params/param_items.h"
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
+#include "videounit/include/codec_module.h"
 
 namespace orv::h264dec {
 namespace {
-
-u32 Flags(const VidDecInput& input) {
-    return input.u32Flags < 4096 ? input.u32Flags : 0;
-}
 
 // The digest in the stream covers everything before the message that carries it. Our encoders write no zeros into its
 // first half.
@@ -67,7 +64,7 @@ void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFr
     // Asking for it once chooses the best kernel for the rest of the stream.
     if (input.u32Flags & VID_DECFLAG_DEINTERLACE)
         decoder.pfnDeinterlace = DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE];
-    H264DecVopOutput(decoder, store, decoder.u8Deinterlace || Flags(input) & VID_DECFLAG_DEINTERLACE, output);
+    H264DecVopOutput(decoder, store, decoder.u8Deinterlace || VidDecFlags(input) & VID_DECFLAG_DEINTERLACE, output);
     output.l32ImageType = VID_IMAGE_FRAME;
     output.l32PictureType = store.u8PictureType;
     output.u32UserValue = store.u32UserValue;
@@ -81,7 +78,7 @@ void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFr
 u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore* store, VidDecOutput& output) {
     output.l32NoPicture = store == nullptr;
     if (!store) return VID_NO_PICTURE;
-    const bool wanted = !(Flags(input) & VID_DECFLAG_NO_OUTPUT);
+    const bool wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
     const bool whole = store->u8Fields == kFrame;
     if (wanted) WritePicture(decoder, input, *store, output);
     H264DecReleaseOutput(*store);
@@ -103,10 +100,10 @@ u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
         ComputeDigest(decoder, input);
     }
     decoder.u8DigestMismatch = decoder.u8HintSeen = 0;
-    if (Flags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetParamSets(decoder);
+    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetParamSets(decoder);
 
     VidDecInput request = input;
-    request.u32Flags = Flags(input);
+    request.u32Flags = VidDecFlags(input);
     const u32 error = DecodeInput(decoder, request);
     if (decoder.u8DigestCheck) digest->l32Value = !decoder.u8DigestMismatch;
     if (error) {
