@@ -13,11 +13,9 @@
 
 namespace orv::test {
 
-using resizer::IsPacked;
-
 inline size_t PictureBytes(s32 yuvType, s32 width, s32 height) {
     const size_t luma = static_cast<size_t>(width) * static_cast<size_t>(height);
-    return IsPacked(yuvType) || yuvType == VID_YUV_422P ? 2 * luma : luma * 3 / 2;
+    return ImgIsPacked(yuvType) || yuvType == VID_YUV_422P ? 2 * luma : luma * 3 / 2;
 }
 
 // A contiguous picture whose samples are reached by component (0 Y, 1 U, 2 V) and place in the component's own grid.
@@ -28,7 +26,7 @@ class TestPicture {
 
     s32 Width(s32 component) const { return component ? width_ / 2 : width_; }
     s32 Height(s32 component) const {
-        return component && !IsPacked(type_) && type_ != VID_YUV_422P ? height_ / 2 : height_;
+        return component && !ImgIsPacked(type_) && type_ != VID_YUV_422P ? height_ / 2 : height_;
     }
 
     u8& At(s32 component, s32 x, s32 y) { return bytes_[Offset(component, x, y)]; }

@@ -13,6 +13,10 @@
 
 namespace orv {
 
+constexpr bool ImgIsPacked(s32 yuvType) {
+    return yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV;
+}
+
 // Null chroma pointers are derived from the luma pointer, the luma stride and the height given at Open.
 struct ImgPicture {
     u8* pu8Y;

@@ -8,10 +8,6 @@ namespace orv {
 // l32PicMode of a frame picture whose odd lines show a later moment.
 constexpr s32 IMG_PICMODE_FIELDS = 16;
 
-constexpr bool ImgIsPacked(s32 yuvType) {
-    return yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV;
-}
-
 constexpr bool ImgIsOverlayLayout(s32 yuvType) {
     return yuvType == VID_YUV_420 || yuvType == VID_YUV_NV12 || ImgIsPacked(yuvType);
 }

@@ -30,7 +30,7 @@ void JoinChroma(const Tools& tools, s32 yuvType, const u8* u, const u8* v, s32 c
 }
 
 s32 LumaWidth(const Picture& picture) {
-    return IsPacked(picture.yuvType) ? 2 * picture.planes[0].width : picture.planes[0].width;
+    return ImgIsPacked(picture.yuvType) ? 2 * picture.planes[0].width : picture.planes[0].width;
 }
 
 // Where the samples of a row come from, and how they are weighed.
@@ -54,7 +54,7 @@ class Strip {
     void ScaleLuma(const RowMix& mix, u8* samples) {
         const auto fetch = [this](s32 row, u16(&sums)[1][kStripColumns]) {
             const u8* luma = source_.planes[0].Row(row);
-            if (IsPacked(source_.yuvType)) {
+            if (ImgIsPacked(source_.yuvType)) {
                 SplitSource(row, luma_.left[0] / 2, (luma_.left[luma_.count - 1] + 1) / 2);
                 luma = sourceLuma_;
             }

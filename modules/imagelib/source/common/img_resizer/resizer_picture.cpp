@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace orv::resizer {
 namespace {
@@ -38,26 +37,14 @@ struct Memory {
     ptrdiff_t strides[3];
 };
 
-Memory FindPlanes(s32 yuvType, const ImgPicture& picture, s32 fullHeight) {
+Memory FindPlanes(s32 yuvType, ImgPicture picture, s32 fullHeight) {
     const ptrdiff_t luma = picture.l32YStride;
-    u8 *u = picture.pu8U, *v = picture.pu8V;
-    ptrdiff_t chroma = picture.l32ChromaStride;
-    if (IsPacked(yuvType)) return {{picture.pu8Y}, {2 * luma}};
-    if (yuvType == VID_YUV_NV12 || yuvType == VID_YUV_NV21) {
-        u8* pairs = yuvType == VID_YUV_NV12 ? u : v;
-        if (!u || !v) {
-            pairs = picture.pu8Y + fullHeight * luma;
-            chroma = luma;
-        }
-        return {{picture.pu8Y, pairs}, {luma, chroma}};
-    }
-    if (!u || !v) {
-        u = picture.pu8Y + fullHeight * luma;
-        v = u + fullHeight * luma / (yuvType == VID_YUV_422P ? 2 : 4);
-        if (yuvType == VID_YUV_YV12) std::swap(u, v);
-        chroma = luma / 2;
-    }
-    return {{picture.pu8Y, u, v}, {luma, chroma, chroma}};
+    if (ImgIsPacked(yuvType)) return {{picture.pu8Y}, {2 * luma}};
+    ImgDeriveChroma(picture, yuvType, fullHeight);
+    const ptrdiff_t chroma = picture.l32ChromaStride;
+    if (yuvType == VID_YUV_NV12) return {{picture.pu8Y, picture.pu8U}, {luma, chroma}};
+    if (yuvType == VID_YUV_NV21) return {{picture.pu8Y, picture.pu8V}, {luma, chroma}};
+    return {{picture.pu8Y, picture.pu8U, picture.pu8V}, {luma, chroma, chroma}};
 }
 
 void PaintElements(u8* row, const u8* element, s32 bytes, s32 count) {

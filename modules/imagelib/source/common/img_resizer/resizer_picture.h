@@ -26,10 +26,6 @@ struct Picture {
     Plane planes[3];
 };
 
-constexpr bool IsPacked(s32 yuvType) {
-    return yuvType == VID_YUV_422 || yuvType == VID_YUV_YUYV;
-}
-
 struct Rectangle {
     s32 left, top, width, height;  // luma samples, even
 };
