@@ -391,9 +391,9 @@ typedef struct VidDecCropParam {
 
 enum { VID_DECMODE_DIRECT = 1, VID_DECMODE_FILTER = 2 };
 
-/* In direct mode the codec itself writes planar 4:2:0 of the stream's size into the host's buffer. That has room for
- * the largest picture with both sides rounded up to a multiple of 16. JPEG pictures of odd sizes can be had in this
- * mode only: their chroma planes have half the size, rounded down, and V begins at width * height * 5 / 4. */
+/* In direct mode the codec itself writes planar 4:2:0 of the stream's size into the host's buffer, which must have
+ * room for the largest picture with both sides rounded up to a multiple of 16. JPEG pictures of odd sizes can be had in
+ * this mode only: their chroma planes have half the size, rounded down, and V begins at width * height * 5 / 4. */
 typedef struct VidDecModeParam {
     int32_t l32Type;
     int32_t l32Value; /* filter: 3 deblocks the decoded pictures */
@@ -459,9 +459,10 @@ typedef struct VidDecStatis {
 
 /* ---- The eighteen functions ------------------------------------------------------------------------ */
 
-/* SetParam takes a whole record, with sizes up to those of Open; after a refusal the instance goes on as before.
- * GetStatus fills in such a record; what it points to is the host's. GetStatis answers zeros. Debug passes text
- * commands to a codec or an image module. */
+/* SetParam takes a whole record, with sizes up to those of Open. After a refusal the instance goes on as before, but
+ * when another codec or size could not be opened it has no codec until the next SetParam that succeeds. GetStatus fills
+ * in such a record; what it points to is the host's. In direct mode it tells about the codec alone and answers an
+ * error. GetStatis answers zeros. Debug passes text commands to a codec or an image module. */
 typedef struct VideoUnitEncoder VideoUnitEncoder;
 typedef struct VideoUnitDecoder VideoUnitDecoder;
 
