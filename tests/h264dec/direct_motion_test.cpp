@@ -59,10 +59,9 @@ class DirectMotion : public testing::TestWithParam<Case> {
         const u64 referred =
             reinterpret_cast<uintptr_t>(pictures[1]) + (c.fieldCoded && c.reference != kTopField ? kStride : 0);
         for (s32 r = 0; r < kWidth * kRows; ++r) {
-            for (s32 b = 0; b < 16; ++b) {
+            for (s32 b = 0; b < 16; ++b)
                 stored[r].atMvL0[b] = Vector({r, b});
-                stored[r].au64RefPicL0[b] = referred;
-            }
+            std::fill_n(stored[r].au64RefPicL0, 4, referred);
             std::memset(stored[r].as8RefIdxL1, H264DEC_REF_NOT_USED, 16);
         }
     }
@@ -148,7 +147,7 @@ TEST_P(DirectMotionOfFrames, BlocksMoveAloneWithoutInference) {
     std::memset(record.as8RefIdxL0 + 4, H264DEC_REF_NOT_USED, 4);  // quadrant 1 refers through list 1
     std::memset(record.as8RefIdxL1 + 4, 0, 4);
     std::fill_n(record.atMvL1 + 4, 4, H264DecMv{9, 9});
-    std::fill_n(record.au64RefPicL1 + 4, 4, record.au64RefPicL0[0]);
+    record.au64RefPicL1[1] = record.au64RefPicL0[0];
     u8 split = 0;
     ASSERT_EQ(0u, Derive(split));
     EXPECT_EQ(0b1100, split);
@@ -160,8 +159,8 @@ TEST_P(DirectMotionOfFrames, BlocksMoveAloneWithoutInference) {
 TEST_P(DirectMotionOfFrames, SpecialReferencesGiveDefinedMotion) {
     H264DecMbMotion& record = stored[GetParam().quadrants[0].record];
     record.as8RefIdxL0[0] = H264DEC_REF_NOT_USED;  // intra
-    record.au64RefPicL0[5] = 1;                    // a picture that list 0 lacks
-    record.au64RefPicL0[10] = reinterpret_cast<uintptr_t>(pictures[0]);
+    record.au64RefPicL0[1] = 1;                    // a picture that list 0 lacks
+    record.au64RefPicL0[2] = reinterpret_cast<uintptr_t>(pictures[0]);
     context.tRefList0.atEntry[0].u8LongTerm = 1;
     context.al32DistScaleFactor[0] = 128;
     context.al32DistScaleFactor[1] = 128;  // half way

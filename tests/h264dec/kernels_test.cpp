@@ -165,7 +165,7 @@ void MakeMotion(KernelRun& run, H264DecMbMotion& motion, bool lists, bool split)
                                       static_cast<s16>(run.Number(-2, 2))};
                 const bool on = used >> list & 1;
                 mvs[block] = !on ? H264DecMv{} : first ? mv : mvs[block - 1];
-                (list ? motion.au64RefPicL1 : motion.au64RefPicL0)[block] = on ? pictures[list] : 0;
+                (list ? motion.au64RefPicL1 : motion.au64RefPicL0)[quadrant] = on ? pictures[list] : 0;
             }
         }
     }
@@ -194,8 +194,8 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
         H264DecMbMotion& current = motion[3];
         std::fill_n(current.atMvL0, 16, current.atMvL0[0]);
         std::fill_n(current.atMvL1, 16, current.atMvL1[0]);
-        std::fill_n(current.au64RefPicL0, 16, current.au64RefPicL0[0]);
-        std::fill_n(current.au64RefPicL1, 16, current.au64RefPicL1[0]);
+        std::fill_n(current.au64RefPicL0, 4, current.au64RefPicL0[0]);
+        std::fill_n(current.au64RefPicL1, 4, current.au64RefPicL1[0]);
     }
     for (H264DecMbNbInfo& each : neighbours) {
         each.s8MbType = static_cast<s8>(run.Pick({kMb16x8, kMb16x8, kMb16x8, kMbIntra16x16}));

@@ -67,12 +67,12 @@ struct alignas(16) H264DecMbMotion {
     H264DecMv atMvL1[16];
     s8 as8RefIdxL0[16];  // -1: list not used; intra macroblocks have -1 throughout
     s8 as8RefIdxL1[16];
-    // Which picture the block refers to, comparable across slices and pictures: pu8RefY of the list entry, 0 for none.
+    // Which picture a quadrant refers to, comparable across slices and pictures: pu8RefY of the list entry, 0 for none.
     // The two fields of a frame differ; a frame and its top field do not.
-    u64 au64RefPicL0[16];
-    u64 au64RefPicL1[16];
+    u64 au64RefPicL0[4];
+    u64 au64RefPicL1[4];
 };
-static_assert(sizeof(H264DecMbMotion) == 416);
+static_assert(sizeof(H264DecMbMotion) == 224);
 
 // What later macroblocks need to know across a macroblock edge. The records of the row above hold the bottom row of
 // their macroblock (blocks 10, 11, 14, 15), the left record the right column of the previous one (5, 7, 13, 15).

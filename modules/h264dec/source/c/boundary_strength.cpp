@@ -26,8 +26,8 @@ bool VectorsDiffer(H264DecMv a, H264DecMv b, s32 verticalLimit) {
 // 1 when the blocks are predicted from different pictures or with vectors too far apart. It does not matter which list
 // a picture comes from.
 u8 MotionStrength(const Block& p, const Block& q, s32 verticalLimit) {
-    const u64 p0 = p.motion->au64RefPicL0[p.index], p1 = p.motion->au64RefPicL1[p.index];
-    const u64 q0 = q.motion->au64RefPicL0[q.index], q1 = q.motion->au64RefPicL1[q.index];
+    const u64 p0 = p.motion->au64RefPicL0[p.index >> 2], p1 = p.motion->au64RefPicL1[p.index >> 2];
+    const u64 q0 = q.motion->au64RefPicL0[q.index >> 2], q1 = q.motion->au64RefPicL1[q.index >> 2];
     const H264DecMv pv0 = p.motion->atMvL0[p.index], pv1 = p.motion->atMvL1[p.index];
     const H264DecMv qv0 = q.motion->atMvL0[q.index], qv1 = q.motion->atMvL1[q.index];
     const auto alike = [&](u64 a0, u64 a1, H264DecMv av0, H264DecMv av1) {

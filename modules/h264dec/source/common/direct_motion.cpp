@@ -58,7 +58,7 @@ class Colocated {
         const H264DecMbMotion& record = *record_[block >> 3];
         const s32 b = ownBlocks_ ? block : corner_[block >> 2];
         const s32 list = record.as8RefIdxL0[b] >= 0 ? 0 : 1;
-        picture = list == 0 ? record.au64RefPicL0[b] : record.au64RefPicL1[b];
+        picture = list == 0 ? record.au64RefPicL0[b >> 2] : record.au64RefPicL1[b >> 2];
         return {{list == 0 ? record.atMvL0[b] : record.atMvL1[b]},
                 {list == 0 ? record.as8RefIdxL0[b] : record.as8RefIdxL1[b]}};
     }

@@ -399,8 +399,7 @@ class MacroblockParser {
         const auto store = [](const H264DecRefPicList& list, const s8* refs, u64* pictures) {
             for (u32 q = 0; q < 4; ++q) {
                 const s32 ref = refs[4 * q];
-                const u64 picture = ref < 0 ? 0 : reinterpret_cast<uintptr_t>(list.atEntry[ref].pu8RefY);
-                std::fill_n(pictures + 4 * q, 4, picture);
+                pictures[q] = ref < 0 ? 0 : reinterpret_cast<uintptr_t>(list.atEntry[ref].pu8RefY);
             }
         };
         store(context_.tRefList0, motion_.as8RefIdxL0, motion_.au64RefPicL0);

@@ -84,9 +84,9 @@ struct RefComparison {
 
     // The two segments of a quadrant: 0xFF where the pictures differ.
     u32 Differ(const H264DecMbMotion& p, s32 pQuadrant, const H264DecMbMotion& q, s32 qQuadrant) {
-        const u64 p0 = p.au64RefPicL0[4 * pQuadrant], q0 = q.au64RefPicL0[4 * qQuadrant];
+        const u64 p0 = p.au64RefPicL0[pQuadrant], q0 = q.au64RefPicL0[qQuadrant];
         if constexpr (!kB) return p0 != q0 ? 0xFFFF : 0;
-        const u64 p1 = p.au64RefPicL1[4 * pQuadrant], q1 = q.au64RefPicL1[4 * qQuadrant];
+        const u64 p1 = p.au64RefPicL1[pQuadrant], q1 = q.au64RefPicL1[qQuadrant];
         crossed |= ((p0 ^ q1) | (p1 ^ q0)) == 0;
         return ((p0 ^ q0) | (p1 ^ q1)) != 0 ? 0xFFFF : 0;
     }
