@@ -90,7 +90,8 @@ class DirectMotion : public testing::TestWithParam<Case> {
     std::unique_ptr<H264DecSliceContext> memory = std::make_unique<H264DecSliceContext>();
     H264DecSliceContext& context = *memory;
     H264DecMbMotion stored[kWidth * kRows] = {};
-    H264DecMbMotion result = {};
+    H264DecMbMotion motion[2] = {};  // of the macroblock to the left and of the current one
+    H264DecMbMotion& result = motion[1];
     u8 pictures[3][2 * kStride];
 };
 
@@ -113,11 +114,10 @@ TEST_P(DirectMotion, TemporalTakesTheCornersOfTheRightMacroblocks) {
 TEST_P(DirectMotion, SpatialStopsBlocksThatStoodStill) {
     const Case& c = GetParam();
     context.tSlice.u8DirectSpatialMvPredFlag = 1;
-    H264DecMbNbInfo left = {};
-    left.atEdgeMv[0][0] = {12, -8};
-    left.atEdgeMv[1][0] = {5, 6};
-    left.as8EdgeRefIdx[1][0] = 1;
-    context.ptLeftMbNb = context.ptTopMbNb = context.ptTopLeftMbNb = context.ptTopRightMbNb = &left;
+    H264DecMbMotion& left = motion[0];
+    left.atMvL0[5] = {12, -8};
+    left.atMvL1[5] = {5, 6};
+    left.as8RefIdxL1[5] = 1;
     context.u8MbAvail = kLeft;
     const Source still = c.quadrants[2];
     stored[still.record].atMvL0[still.block] = {1, -1};

@@ -202,7 +202,7 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
         each.u16SliceNum = static_cast<u16>(run.Pick({0, 0, 0, 1}));
         each.u8Transform8x8Flag = static_cast<u8>(run.Pick({0, 1}));
         each.u8Cbp = static_cast<u8>(run.Number(0, 15));
-        each.u8QpY = each.u8QpIdxCb = each.u8QpIdxCr = static_cast<u8>(run.Number(0, 51));
+        each.u8QpY = each.u8QpCb = each.u8QpCr = static_cast<u8>(run.Number(0, 51));
         for (s32 i = 0; i < 4; ++i)
             each.au8EdgeNnz[i] = static_cast<u8>(run.Pick({0, 0, 1, 16}));
     }

@@ -61,8 +61,8 @@ struct H264DecIntraModes {
 // Motion of one macroblock. Reference pictures keep these records for the direct prediction of later pictures.
 struct alignas(16) H264DecMbMotion {
     union {
-        H264DecMv atMvL0[16];      // (0, 0) where the list is not used
-        H264DecIntraModes tIntra;  // of intra macroblocks
+        H264DecMv atMvL0[16];      // (0, 0) where the list is not used, as in intra macroblocks
+        H264DecIntraModes tIntra;  // of intra macroblocks, in place of the first blocks
     };
     H264DecMv atMvL1[16];
     s8 as8RefIdxL0[16];  // -1: list not used; intra macroblocks have -1 throughout
@@ -71,25 +71,34 @@ struct alignas(16) H264DecMbMotion {
     // The two fields of a frame differ; a frame and its top field do not.
     u64 au64RefPicL0[4];
     u64 au64RefPicL1[4];
+
+    const H264DecMv* Mvs(s32 list) const { return list == 0 ? atMvL0 : atMvL1; }
+    H264DecMv* Mvs(s32 list) { return list == 0 ? atMvL0 : atMvL1; }
+    const s8* RefIdx(s32 list) const { return list == 0 ? as8RefIdxL0 : as8RefIdxL1; }
+    s8* RefIdx(s32 list) { return list == 0 ? as8RefIdxL0 : as8RefIdxL1; }
+    const u64* RefPic(s32 list) const { return list == 0 ? au64RefPicL0 : au64RefPicL1; }
+    u64* RefPic(s32 list) { return list == 0 ? au64RefPicL0 : au64RefPicL1; }
 };
 static_assert(sizeof(H264DecMbMotion) == 224);
 
-// What later macroblocks need to know across a macroblock edge. The records of the row above hold the bottom row of
-// their macroblock (blocks 10, 11, 14, 15), the left record the right column of the previous one (5, 7, 13, 15).
+// The blocks of a macroblock that its neighbours below and to the right see.
+constexpr s32 kBottomRow[4] = {10, 11, 14, 15};
+constexpr s32 kRightColumn[4] = {5, 7, 13, 15};
+static_assert(sizeof(H264DecIntraModes) <= kRightColumn[0] * sizeof(H264DecMv));  // so they see no modes as vectors
+
+// What later macroblocks need to know across a macroblock edge, besides the motion. The records of the row above hold
+// the bottom row of their macroblock, the left record the right column of the previous one.
 constexpr s32 kMvdLimit = 33;  // more makes no difference to a context
 struct H264DecMbNbInfo {
-    H264DecMv atEdgeMv[2][4];  // [list][edge block]; inter macroblocks
-    s8 as8EdgeRefIdx[2][4];    // likewise
-    u8 au8EdgeNnz[8];          // coefficients of the edge blocks: 4 luma, 2 Cb, 2 Cr; 16 for I_PCM
-    s8 as8EdgeIntraMode[4];    // coded modes of Intra 4x4 and 8x8; 2 for the others
-    u16 u16SliceNum;           // of the picture's slices; 0xFFFF: no macroblock here
-    s8 s8MbType;               // as coded: direct prediction does not change it here
+    u8 au8EdgeNnz[8];        // coefficients of the edge blocks: 4 luma, 2 Cb, 2 Cr; 16 for I_PCM
+    s8 as8EdgeIntraMode[4];  // coded modes of Intra 4x4 and 8x8; 2 for the others
+    u16 u16SliceNum;         // of the picture's slices; 0xFFFF: no macroblock here
+    s8 s8MbType;             // as coded: direct prediction does not change it here
     // Luma bits 0..3, chroma 0..2 in bits 4..5; 0x2F for I_PCM, 0 for skipped. With the 8x8 transform a luma bit means
     // that the quadrant really has coefficients.
     u8 u8Cbp;
-    u8 u8QpY;      // 0 for I_PCM, as the next two
-    u8 u8QpIdxCb;  // QPY + chroma offset, clipped to 0..51, before the chroma QP table
-    u8 u8QpIdxCr;
+    u8 u8QpY;  // the quantisers as in H264DecMBInfo
+    u8 u8QpCb, u8QpCr;
     u8 u8Transform8x8Flag;
     // Contexts of CABAC slices
     u8 u8CodedDCFlags;         // coded_block_flag of the DC blocks: bit 0 Cb, 1 Cr, 2 Intra 16x16 luma; 7 for I_PCM
@@ -97,7 +106,7 @@ struct H264DecMbNbInfo {
     u8 u8RefAboveZero;         // bit 2 * list + half of the edge: reference index above 0, not from direct prediction
     u8 au8EdgeMvd[2][4][2];    // magnitudes of the vector differences, at most kMvdLimit
 };
-static_assert(sizeof(H264DecMbNbInfo) <= 96);
+static_assert(sizeof(H264DecMbNbInfo) == 40);
 
 // Coefficients are dequantised and stored column by column: horizontal frequency u, vertical frequency v at 4u + v of a
 // 4x4 block and 8u + v of an 8x8 block. DC values of Intra 16x16 and of chroma stand in element 0 of their blocks.

@@ -112,11 +112,13 @@ struct alignas(16) H264DecSliceContext {
 
     // Position of the current macroblock, in parsing and then again in reconstruction.
     u16 u16MbX, u16MbY;
-    s32 l32CurMbAddr;       // next macroblock to parse; behind the last one the picture is complete
-    s32 l32SliceNum;        // of the picture, from 0
-    s32 l32MaxMvY;          // largest vertical component in the batch, both lists; never below 0
-    s32 l32MbSkipRun;       // CAVLC: macroblocks still to skip; -1: read mb_skip_run first
-    u8 u8CurQp;             // QPY that the next mb_qp_delta counts from
+    s32 l32CurMbAddr;  // next macroblock to parse; behind the last one the picture is complete
+    s32 l32SliceNum;   // of the picture, from 0
+    s32 l32MaxMvY;     // largest vertical component in the batch, both lists; never below 0
+    s32 l32MbSkipRun;  // CAVLC: macroblocks still to skip; -1: read mb_skip_run first
+    u8 u8CurQp;        // QPY that the next mb_qp_delta counts from
+    u8 u8CurQpCb;      // and the chroma quantisers that go with it
+    u8 u8CurQpCr;
     u8 u8LastQpDelta;       // CABAC: the last macroblock had a mb_qp_delta other than 0
     u8 u8DirectRefMissing;  // temporal direct met a reference that list 0 lacks; told once a picture
     BitReader tReader;      // the slice data; CABAC slices move on to the engine
@@ -126,19 +128,21 @@ struct alignas(16) H264DecSliceContext {
     H264DecMBInfo atMBInfoBatch[kMbBatch];
     s32 l32MBInfoBatchIdx;  // records in the batch
 
+    // The slice's references as H264DecMbMotion names pictures: [list][index + 1], 0 in front for a list not used.
+    u64 au64RefPic[2][H264DecRefPicList::kEntries + 1];
+
     // The current macroblock's neighbours. The ring holds width + 2 records, by macroblock address: the row above and
-    // the current one up to here. u16SliceNum tells whether a record belongs to the current slice.
+    // the current one up to here.
     u8 u8MbAvail;  // neighbours in the current slice: bit 0 left, 1 top, 2 top right, 3 top left
     H264DecMbNbInfo* ptMbNbRing;
-    s32 l32MbNbRingPos;  // of the current macroblock's record
     H264DecMbNbInfo* ptCurMbNb;
+    H264DecMbNbInfo* ptTopLeftMbNb;  // this and the next two follow the current record in the ring
+    H264DecMbNbInfo* ptTopMbNb;
+    H264DecMbNbInfo* ptTopRightMbNb;
     H264DecMbNbInfo atLeftMbNb[2];
     H264DecMbNbInfo* ptLeftMbNb;
     H264DecMbNbInfo* ptNextLeftMbNb;  // what the next macroblock will see to its left
-    H264DecMbNbInfo* ptTopMbNb;
-    H264DecMbNbInfo* ptTopLeftMbNb;
-    H264DecMbNbInfo* ptTopRightMbNb;
-    alignas(16) u8 au8NnzCache[48];  // coefficients per 4x4 block, see H264DecCachePos
+    alignas(16) u8 au8NnzCache[48];   // coefficients per 4x4 block, see H264DecCachePos
 
     H264DecReconState tRecon;
 };

@@ -61,13 +61,12 @@ class CavlcSyntax {
     }
 
     u32 Finish(u32 error) {
-        context_.tReader = reader_;
         return !error && (runTooLong_ || reader_.Overrun()) ? kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"] : error;
     }
 
  private:
     H264DecSliceContext& context_;
-    BitReader reader_;
+    BitReader& reader_;
     bool runTooLong_ = false;  // mb_skip_run leaves the picture
 };
 

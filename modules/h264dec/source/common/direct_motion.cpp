@@ -15,13 +15,10 @@ struct BlockMotion {
     bool operator==(const BlockMotion&) const = default;
 };
 
-void Store(H264DecMbMotion& motion, s32 firstBlock, s32 blocks, const BlockMotion& block) {
-    for (s32 b = firstBlock; b < firstBlock + blocks; ++b) {
-        motion.atMvL0[b] = block.mv[0];
-        motion.atMvL1[b] = block.mv[1];
-        motion.as8RefIdxL0[b] = block.ref[0];
-        motion.as8RefIdxL1[b] = block.ref[1];
-    }
+template <s32 kBlocks>
+void Store(H264DecSliceContext& context, u32 first, const BlockMotion& block) {
+    StoreMotion<kBlocks>(context, 0, first, block.mv[0], block.ref[0]);
+    StoreMotion<kBlocks>(context, 1, first, block.mv[1], block.ref[1]);
 }
 
 // What the co-located picture, list-1 entry 0, has at the current macroblock.
@@ -54,13 +51,12 @@ class Colocated {
     }
 
     // A block's co-located one: its own, or its quadrant's corner with direct_8x8_inference_flag.
-    BlockMotion At(s32 block, u64& picture) const {
+    NeighbourMotion At(u32 block, u64& picture) const {
         const H264DecMbMotion& record = *record_[block >> 3];
-        const s32 b = ownBlocks_ ? block : corner_[block >> 2];
+        const u32 b = ownBlocks_ ? block : corner_[block >> 2];
         const s32 list = record.as8RefIdxL0[b] >= 0 ? 0 : 1;
-        picture = list == 0 ? record.au64RefPicL0[b >> 2] : record.au64RefPicL1[b >> 2];
-        return {{list == 0 ? record.atMvL0[b] : record.atMvL1[b]},
-                {list == 0 ? record.as8RefIdxL0[b] : record.as8RefIdxL1[b]}};
+        picture = record.RefPic(list)[b >> 2];
+        return {record.RefIdx(list)[b], record.Mvs(list)[b]};
     }
 
     enum Relation { kSame, kFieldToFrame, kFrameToField } relation = kSame;
@@ -85,9 +81,21 @@ bool AlmostStill(H264DecMv mv) {
     return static_cast<u32>(mv.x + 1) <= 2 && static_cast<u32>(mv.y + 1) <= 2;
 }
 
+// A bit for each block whose co-located one stands still; quadrants count as a whole with direct_8x8_inference_flag.
+u32 StillBlocks(const H264DecSliceContext& context) {
+    const Colocated colocated(context);
+    const bool quadrants = context.tSlice.u8Direct8x8InferenceFlag;
+    u32 still = 0;
+    for (u32 b = 0; b < 16; b += quadrants ? 4 : 1) {
+        u64 picture;
+        const NeighbourMotion other = colocated.At(b, picture);
+        if (other.ref == 0 && AlmostStill(other.mv)) still |= (quadrants ? 15u : 1u) << b;
+    }
+    return still;
+}
+
 u32 SpatialDirect(H264DecSliceContext& context, u8& split) {
-    H264DecMBInfo& mb = *context.ptMBInfo;
-    H264DecMbMotion& motion = *mb.ptMotion;
+    constexpr u32 kAllBlocks = 0xFFFF;
     BlockMotion block{};
     bool moving = false;  // a list whose vector a still co-located block turns into zero
     for (s32 list = 0; list < 2; ++list) {
@@ -99,29 +107,25 @@ u32 SpatialDirect(H264DecSliceContext& context, u8& split) {
     }
     const bool none = block.ref[0] < 0 && block.ref[1] < 0;
     if (none) block.ref[0] = block.ref[1] = 0;
-    mb.s8MbType = static_cast<s8>(block.ref[1] < 0 ? kMb16x16L0 : block.ref[0] < 0 ? kMb16x16L1 : kMb16x16Bi);
-    Store(motion, 0, 16, block);
-    if (!moving) return 0;
 
-    const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
-    if (!entry.pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
-    if (entry.u8LongTerm) return 0;
-    const Colocated colocated(context);
+    u32 stillBlocks = 0;
+    if (moving) {
+        const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
+        if (!entry.pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
+        if (!entry.u8LongTerm) stillBlocks = StillBlocks(context);
+    }
     BlockMotion still = block;
     for (s32 list = 0; list < 2; ++list)
         if (block.ref[list] == 0) still.mv[list] = {0, 0};
-    const s32 step = context.tSlice.u8Direct8x8InferenceFlag ? 4 : 1;
-    u32 stillBlocks = 0;
-    for (s32 b = 0; b < 16; b += step) {
-        u64 picture;
-        const BlockMotion other = colocated.At(b, picture);
-        if (other.ref[0] != 0 || !AlmostStill(other.mv[0])) continue;
-        Store(motion, b, step, still);
-        stillBlocks |= (step == 4 ? 15u : 1u) << b;
-    }
-    if (stillBlocks == 0 || stillBlocks == 0xFFFF) return 0;
+    Store<16>(context, 0, stillBlocks == kAllBlocks ? still : block);
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    mb.s8MbType = block.ref[1] < 0 ? kMb16x16L0 : block.ref[0] < 0 ? kMb16x16L1 : kMb16x16Bi;
+    if (stillBlocks == 0 || stillBlocks == kAllBlocks) return 0;
+
     mb.s8MbType = kMbDirect;
-    for (s32 quadrant = 0; quadrant < 4; ++quadrant) {
+    for (u32 b = 0; b < 16; ++b)
+        if (stillBlocks >> b & 1) Store<1>(context, b, still);
+    for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
         const u32 blocks = stillBlocks >> 4 * quadrant & 15;
         if (blocks != 0 && blocks != 15) split |= static_cast<u8>(1 << quadrant);
     }
@@ -147,23 +151,22 @@ s32 FindReference(const H264DecSliceContext& context, u64 picture, Colocated::Re
 }
 
 u32 TemporalDirect(H264DecSliceContext& context, u8& split) {
-    H264DecMBInfo& mb = *context.ptMBInfo;
     if (!context.tRefList1.atEntry[0].pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
     const Colocated colocated(context);
-    const s32 step = context.tSlice.u8Direct8x8InferenceFlag ? 4 : 1;
+    const bool quadrants = context.tSlice.u8Direct8x8InferenceFlag;
     BlockMotion blocks[16];
-    for (s32 b = 0; b < 16; b += step) {
+    for (u32 b = 0; b < 16; b += quadrants ? 4 : 1) {
         BlockMotion& block = blocks[b] = {};
         u64 picture;
-        const BlockMotion other = colocated.At(b, picture);
-        if (other.ref[0] >= 0) {
+        const NeighbourMotion other = colocated.At(b, picture);
+        if (other.ref >= 0) {
             const s32 ref = FindReference(context, picture, colocated.relation);
             if (ref < 0) {
                 if (!context.u8DirectRefMissing)
                     std::printf("temporal direct error: colocated block has ref that is unavailable!\n");
                 context.u8DirectRefMissing = 1;
             } else {
-                H264DecMv mv = other.mv[0];
+                H264DecMv mv = other.mv;
                 if (colocated.relation == Colocated::kFieldToFrame) mv.y = static_cast<s16>(mv.y * 2);
                 if (colocated.relation == Colocated::kFrameToField) mv.y = static_cast<s16>(mv.y / 2);
                 block.ref[0] = static_cast<s8>(ref);
@@ -176,13 +179,14 @@ u32 TemporalDirect(H264DecSliceContext& context, u8& split) {
                 }
             }
         }
-        Store(*mb.ptMotion, b, step, block);
+        if (quadrants)
+            Store<4>(context, b, block);
+        else
+            Store<1>(context, b, block);
     }
-    mb.s8MbType = kMbDirect;
-    if (step == 1) {
-        for (s32 b = 0; b < 16; ++b)
-            if (!(blocks[b] == blocks[b & ~3])) split |= static_cast<u8>(1 << (b >> 2));
-    }
+    context.ptMBInfo->s8MbType = kMbDirect;
+    for (u32 b = 0; b < 16 && !quadrants; ++b)
+        if (!(blocks[b] == blocks[b & ~3u])) split |= static_cast<u8>(1 << (b >> 2));
     return 0;
 }
 

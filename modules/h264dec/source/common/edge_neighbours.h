@@ -1,7 +1,6 @@
 // What all forms of the boundary strengths have in common.
 #pragma once
 
-#include "common/h264/macroblock_tables.h"
 #include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {
@@ -27,8 +26,8 @@ inline void AverageEdgeQps(H264DecMBInfo& mb, const EdgeNeighbours& neighbours) 
         cr = mb.u8QpCr;
         if (neighbour.u8QpY == mb.u8QpY) return;
         luma = static_cast<u8>((mb.u8QpY + neighbour.u8QpY + 1) >> 1);
-        cb = static_cast<u8>((mb.u8QpCb + h264::kChromaQp[neighbour.u8QpIdxCb] + 1) >> 1);
-        cr = static_cast<u8>((mb.u8QpCr + h264::kChromaQp[neighbour.u8QpIdxCr] + 1) >> 1);
+        cb = static_cast<u8>((mb.u8QpCb + neighbour.u8QpCb + 1) >> 1);
+        cr = static_cast<u8>((mb.u8QpCr + neighbour.u8QpCr + 1) >> 1);
     };
     if (neighbours.left) average(*neighbours.left, mb.u8QpAvgLeft, mb.u8QpcAvgLeftCb, mb.u8QpcAvgLeftCr);
     if (neighbours.top) average(*neighbours.top, mb.u8QpAvgTop, mb.u8QpcAvgTopCb, mb.u8QpcAvgTopCr);

@@ -6,35 +6,24 @@
 #include "h264dec/include/macroblock_layer.h"
 #include "h264dec/source/common/cabac_reader.h"
 #include "h264dec/source/common/motion_prediction.h"
+#include "h264dec/source/common/residual.h"
 
 namespace orv::h264dec {
 namespace {
 
 constexpr u16 kNoSlice = 0xFFFF;
 
-// Points the neighbour records at those around the next macroblock and takes its record of the batch.
+// Finds out which neighbours the next macroblock has and takes its record of the batch.
 void PrepareMacroblock(H264DecSliceContext& context) {
-    const s32 width = context.tPic.u16PicWidthInMbs;
-    const s32 records = width + 2;
-    const auto record = [&](s32 ahead) {
-        const s32 index = context.l32MbNbRingPos + ahead;
-        return context.ptMbNbRing + (index < records ? index : index - records);
-    };
-    context.ptCurMbNb = record(0);
-    context.ptTopLeftMbNb = record(1);
-    context.ptTopMbNb = record(2);
-    context.ptTopRightMbNb = record(3);
-
-    const s32 x = context.u16MbX;
-    const u16 slice = static_cast<u16>(context.l32SliceNum % kNoSlice);
-    context.ptCurMbNb->u16SliceNum = slice;
-    const bool top = context.u16MbY > 0;
-    u32 avail = 0;
-    if (x > 0 && context.ptLeftMbNb->u16SliceNum == slice) avail |= kLeft;
-    if (top && context.ptTopMbNb->u16SliceNum == slice) avail |= kTop;
-    if (top && x > 0 && context.ptTopLeftMbNb->u16SliceNum == slice) avail |= kTopLeft;
-    if (top && x + 1 < width && context.ptTopRightMbNb->u16SliceNum == slice) avail |= kTopRight;
+    // A slice is a run of macroblocks, so their number tells how far back it reaches.
+    const s32 width = context.tPic.u16PicWidthInMbs, x = context.u16MbX;
+    const s32 before = context.l32CurMbAddr - context.tSlice.l32FirstMbInSlice;
+    const auto reaches = [&](s32 back, MbNeighbour which) { return before >= back ? u32{which} : 0; };
+    u32 avail = reaches(width, kTop);
+    if (x > 0) avail |= reaches(1, kLeft) | reaches(width + 1, kTopLeft);
+    if (x + 1 < width) avail |= reaches(width - 1, kTopRight);
     context.u8MbAvail = static_cast<u8>(avail);
+    context.ptCurMbNb->u16SliceNum = static_cast<u16>(context.l32SliceNum);
 
     H264DecMBInfo& mb = context.atMBInfoBatch[context.l32MBInfoBatchIdx];
     mb.u16MbX = context.u16MbX;
@@ -96,16 +85,27 @@ bool SliceEnds(H264DecSliceContext& context) {
     return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
 }
 
+H264DecMbNbInfo* NextInRing(const H264DecSliceContext& context, H264DecMbNbInfo* record) {
+    return record == context.ptMbNbRing + context.tPic.u16PicWidthInMbs + 1 ? context.ptMbNbRing : record + 1;
+}
+
 void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
     const H264DecSliceParams& slice = context.tSlice;
     const s32 width = context.tPic.u16PicWidthInMbs;
     context.l32CurMbAddr = slice.l32FirstMbInSlice;
     context.u16MbX = static_cast<u16>(slice.l32FirstMbInSlice % width);
     context.u16MbY = static_cast<u16>(slice.l32FirstMbInSlice / width);
-    context.l32MbNbRingPos = slice.l32FirstMbInSlice % (width + 2);
+    context.ptCurMbNb = context.ptMbNbRing + slice.l32FirstMbInSlice % (width + 2);
+    context.ptTopLeftMbNb = NextInRing(context, context.ptCurMbNb);
+    context.ptTopMbNb = NextInRing(context, context.ptTopLeftMbNb);
+    context.ptTopRightMbNb = NextInRing(context, context.ptTopMbNb);
     context.l32MaxMvY = 0;
     context.l32MbSkipRun = -1;
-    context.u8CurQp = slice.u8SliceQp;
+    for (s32 i = 0; i < H264DecRefPicList::kEntries; ++i) {
+        context.au64RefPic[0][i + 1] = reinterpret_cast<uintptr_t>(context.tRefList0.atEntry[i].pu8RefY);
+        context.au64RefPic[1][i + 1] = reinterpret_cast<uintptr_t>(context.tRefList1.atEntry[i].pu8RefY);
+    }
+    SetCurrentQp(context, slice.u8SliceQp);
     context.u8LastQpDelta = 0;
     context.tReader = reader;
     if (slice.u8EntropyCodingMode) {
@@ -124,7 +124,10 @@ void H264DecMBAdvance_c(H264DecSliceContext& context) {
         context.u16MbX = 0;
         ++context.u16MbY;
     }
-    if (++context.l32MbNbRingPos == context.tPic.u16PicWidthInMbs + 2) context.l32MbNbRingPos = 0;
+    context.ptCurMbNb = context.ptTopLeftMbNb;
+    context.ptTopLeftMbNb = context.ptTopMbNb;
+    context.ptTopMbNb = context.ptTopRightMbNb;
+    context.ptTopRightMbNb = NextInRing(context, context.ptTopRightMbNb);
     std::swap(context.ptLeftMbNb, context.ptNextLeftMbNb);
 }
 
@@ -168,7 +171,7 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
         advance(context);
     }
     const u32 batchError = ReconstructBatch(context);
-    ++context.l32SliceNum;
+    if (++context.l32SliceNum == kNoSlice) context.l32SliceNum = 0;
     return error ? error : batchError;
 }
 

@@ -67,7 +67,7 @@ class MacroblockParser {
         mb_.u16LumaCodedFlags = 0;
         mb_.u32ChromaCodedFlags = 0;
         mb_.u8Cbp = 0;
-        SetQp(context_.u8CurQp);
+        SetQps(context_.u8CurQp, context_.u8CurQpCb, context_.u8CurQpCr);
         record_.u8CodedDCFlags = 0;
         record_.u8RefAboveZero = 0;
         std::memset(record_.au8EdgeMvd, 0, sizeof(record_.au8EdgeMvd));
@@ -78,8 +78,8 @@ class MacroblockParser {
     // ---- intra macroblocks ----
 
     u32 ParseIntra(u32 type) {
-        std::memset(motion_.as8RefIdxL0, H264DEC_REF_NOT_USED, sizeof(motion_.as8RefIdxL0));
-        std::memset(motion_.as8RefIdxL1, H264DEC_REF_NOT_USED, sizeof(motion_.as8RefIdxL1));
+        StoreMotion<16>(context_, 0, 0, {0, 0}, H264DEC_REF_NOT_USED);
+        StoreMotion<16>(context_, 1, 0, {0, 0}, H264DEC_REF_NOT_USED);
         if (type == kPcmType) return ParsePcm();
         mb_.u8NbAvail = IntraNeighbours(context_);
         H264DecIntraModes& modes = motion_.tIntra;
@@ -165,7 +165,8 @@ class MacroblockParser {
 
         SetType(kMbIntraPcm);
         mb_.u8Cbp = 0x2F;
-        SetQp(0);  // for deblocking; the next mb_qp_delta counts from u8CurQp as before
+        // For deblocking; the next mb_qp_delta counts from u8CurQp as before.
+        SetQps(0, ChromaQp(context_, 0, 0), ChromaQp(context_, 1, 0));
         context_.u8LastQpDelta = 0;
         record_.u8CodedDCFlags = 7;
         StoreRecords(0);
@@ -179,17 +180,14 @@ class MacroblockParser {
     u32 ParseSkip() {
         if (context_.tSlice.u8SliceType == kSliceP) {
             SetType(kMb16x16L0);
-            const H264DecMv mv[2] = {H264DecPSkipMotion(context_), {0, 0}};
-            const s8 ref[2] = {0, H264DEC_REF_NOT_USED};
-            StoreAll(mv, ref);
+            StoreMotion<16>(context_, 0, 0, H264DecPSkipMotion(context_), 0);
+            StoreMotion<16>(context_, 1, 0, {0, 0}, H264DEC_REF_NOT_USED);
         } else if (const u32 error = H264DecDirectMotion(context_, mb_.u8Split4x4)) {
             return error;
         }
         record_.s8MbType = kMbSkip;
         context_.u8LastQpDelta = 0;
-        StorePictures();
         StoreRecords(0);
-        StoreEdgeMotion();
         return 0;
     }
 
@@ -243,13 +241,14 @@ class MacroblockParser {
         SetType(static_cast<H264DecMbType>(lists));
         syntax_.BeginMotion();
         s8 ref[2] = {H264DEC_REF_NOT_USED, H264DEC_REF_NOT_USED};
-        H264DecMv mv[2] = {};
         for (s32 list = 0; list < 2; ++list)
             if (lists >> list & 1)
                 if (const u32 error = ReadRef(list, 0, 15, ref[list])) return error;
-        for (s32 list = 0; list < 2; ++list)
-            if (lists >> list & 1) mv[list] = ReadMv(H264DecNeighbourMvPred(context_, ref[list], list), list, 0, 4, 4);
-        StoreAll(mv, ref);
+        for (s32 list = 0; list < 2; ++list) {
+            H264DecMv mv = {0, 0};
+            if (lists >> list & 1) mv = ReadMv(H264DecNeighbourMvPred(context_, ref[list], list), list, 0, 4, 4);
+            StoreMotion<16>(context_, list, 0, mv, ref[list]);
+        }
         return 0;
     }
 
@@ -286,7 +285,7 @@ class MacroblockParser {
             }
             for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
                 const s32 part = kQuadrants[1] >> quadrant & 1;
-                StoreQuadrant(list, quadrant, mv[part], ref[list][part]);
+                StoreMotion<4>(context_, list, 4 * quadrant, mv[part], ref[list][part]);
             }
         }
         return 0;
@@ -325,9 +324,7 @@ class MacroblockParser {
                 }
         for (s32 list = 0; list < listCount; ++list)
             ParseSubMotion(list, sub, ref[list]);
-        if (listCount == 1)
-            for (u32 q = 0; q < 4; ++q)
-                StoreQuadrant(1, q, {0, 0}, H264DEC_REF_NOT_USED);
+        if (listCount == 1) StoreMotion<16>(context_, 1, 0, {0, 0}, H264DEC_REF_NOT_USED);
         return 0;
     }
 
@@ -336,14 +333,12 @@ class MacroblockParser {
         H264DecMotionCache cache;
         H264DecFillMotionCache(context_, cache, list);
         cache.as8RefIdx[24] = H264DEC_REF_UNAVAILABLE;
-        H264DecMv* const mvs = list == 0 ? motion_.atMvL0 : motion_.atMvL1;
-        s8* const refs = list == 0 ? motion_.as8RefIdxL0 : motion_.as8RefIdxL1;
         for (u32 q = 0; q < 4; ++q) {
             const u32 first = 4 * q;
-            if (sub[q].lists != kNoList) StoreQuadrant(list, q, {0, 0}, ref[q]);
+            if (sub[q].lists != kNoList) StoreMotion<4>(context_, list, first, {0, 0}, ref[q]);
             for (u32 b = first; b < first + 4; ++b) {
-                cache.as8RefIdx[H264DecCachePos[b]] = refs[b];
-                cache.atMv[H264DecCachePos[b]] = mvs[b];
+                cache.as8RefIdx[H264DecCachePos[b]] = motion_.RefIdx(list)[b];
+                cache.atMv[H264DecCachePos[b]] = motion_.Mvs(list)[b];
             }
             if (!(sub[q].lists >> list & 1)) continue;
             const SubShape shape = sub[q].shape;
@@ -358,7 +353,7 @@ class MacroblockParser {
                         ReadMv(predicted, list, block, static_cast<s32>(width), static_cast<s32>(height));
                     for (u32 i = 0; i < height; ++i)
                         for (u32 j = 0; j < width; ++j) {
-                            mvs[block + 2 * i + j] = mv;
+                            StoreMotion<1>(context_, list, block + 2 * i + j, mv, ref[q]);
                             cache.atMv[H264DecCachePos[block] + 8 * i + j] = mv;
                         }
                 }
@@ -367,7 +362,6 @@ class MacroblockParser {
     }
 
     u32 ParseInterResidual() {
-        StorePictures();
         const s32 pattern = syntax_.CodedBlockPattern(false);
         if (pattern < 0) return kErrors["ERR_VID_H264DEC_INTER_MB_CBP"];
         mb_.u8Cbp = static_cast<u8>(pattern);
@@ -377,50 +371,18 @@ class MacroblockParser {
             Syntax::kCabac ? kErrors["ERR_VID_H264DEC_INTRA_DELTA_QP"] : kErrors["ERR_VID_H264DEC_INTER_DELTA_QP"];
         if (const u32 error = ParseResidual(false, qpError)) return error;
         StoreRecords(0);
-        StoreEdgeMotion();
         syntax_.EndMotion();
         return 0;
-    }
-
-    void StoreAll(const H264DecMv (&mv)[2], const s8 (&ref)[2]) {
-        std::fill_n(motion_.atMvL0, 16, mv[0]);
-        std::fill_n(motion_.atMvL1, 16, mv[1]);
-        std::memset(motion_.as8RefIdxL0, ref[0], 16);
-        std::memset(motion_.as8RefIdxL1, ref[1], 16);
-    }
-
-    void StoreQuadrant(s32 list, u32 quadrant, H264DecMv mv, s8 ref) {
-        std::fill_n((list == 0 ? motion_.atMvL0 : motion_.atMvL1) + 4 * quadrant, 4, mv);
-        std::memset((list == 0 ? motion_.as8RefIdxL0 : motion_.as8RefIdxL1) + 4 * quadrant, ref, 4);
-    }
-
-    // Which pictures the reference indices name; and how far down the vectors reach, for whoever waits for them.
-    void StorePictures() {
-        const auto store = [](const H264DecRefPicList& list, const s8* refs, u64* pictures) {
-            for (u32 q = 0; q < 4; ++q) {
-                const s32 ref = refs[4 * q];
-                pictures[q] = ref < 0 ? 0 : reinterpret_cast<uintptr_t>(list.atEntry[ref].pu8RefY);
-            }
-        };
-        store(context_.tRefList0, motion_.as8RefIdxL0, motion_.au64RefPicL0);
-        store(context_.tRefList1, motion_.as8RefIdxL1, motion_.au64RefPicL1);
-        if (!context_.ptSync) return;
-        s32 lowest = context_.l32MaxMvY;
-        for (u32 b = 0; b < 16; ++b)
-            lowest = std::max({lowest, s32{motion_.atMvL0[b].y}, s32{motion_.atMvL1[b].y}});
-        context_.l32MaxMvY = lowest;
     }
 
     // ---- common parts ----
 
     void SetType(H264DecMbType type) { mb_.s8MbType = record_.s8MbType = type; }
 
-    void SetQp(s32 qp) {
-        mb_.u8QpY = record_.u8QpY = static_cast<u8>(qp);
-        record_.u8QpIdxCb = static_cast<u8>(Clip3(0, 51, qp + context_.tSlice.s8ChromaQpOffset));
-        record_.u8QpIdxCr = static_cast<u8>(Clip3(0, 51, qp + context_.tSlice.s8SecondChromaQpOffset));
-        mb_.u8QpCb = h264::kChromaQp[record_.u8QpIdxCb];
-        mb_.u8QpCr = h264::kChromaQp[record_.u8QpIdxCr];
+    void SetQps(u8 luma, u8 cb, u8 cr) {
+        mb_.u8QpY = record_.u8QpY = luma;
+        mb_.u8QpCb = record_.u8QpCb = cb;
+        mb_.u8QpCr = record_.u8QpCr = cr;
     }
 
     // mb_qp_delta and the coefficients; without a coded block only Intra 16x16 has them.
@@ -433,8 +395,8 @@ class MacroblockParser {
         if (delta < -26 || delta > 25) return qpError;
         context_.u8LastQpDelta = delta != 0;
         if (delta != 0) {
-            context_.u8CurQp = static_cast<u8>((context_.u8CurQp + delta + 52) % 52);
-            SetQp(context_.u8CurQp);
+            SetCurrentQp(context_, (context_.u8CurQp + delta + 52) % 52);
+            SetQps(context_.u8CurQp, context_.u8CurQpCb, context_.u8CurQpCr);
         }
         FillNnzCache(context_, Syntax::kCabac ? IsIntra(mb_.s8MbType) : kNnzUnavailable);
         if (const u32 error = syntax_.Residual()) return error;
@@ -459,21 +421,6 @@ class MacroblockParser {
             std::memcpy(next.au8EdgeNnz, right, 8);
         } else {
             next = record_;
-        }
-    }
-
-    void StoreEdgeMotion() {
-        static constexpr u8 kBottom[4] = {10, 11, 14, 15}, kRight[4] = {5, 7, 13, 15};
-        H264DecMbNbInfo& next = *context_.ptNextLeftMbNb;
-        for (u32 i = 0; i < 4; ++i) {
-            record_.atEdgeMv[0][i] = motion_.atMvL0[kBottom[i]];
-            record_.atEdgeMv[1][i] = motion_.atMvL1[kBottom[i]];
-            record_.as8EdgeRefIdx[0][i] = motion_.as8RefIdxL0[kBottom[i]];
-            record_.as8EdgeRefIdx[1][i] = motion_.as8RefIdxL1[kBottom[i]];
-            next.atEdgeMv[0][i] = motion_.atMvL0[kRight[i]];
-            next.atEdgeMv[1][i] = motion_.atMvL1[kRight[i]];
-            next.as8EdgeRefIdx[0][i] = motion_.as8RefIdxL0[kRight[i]];
-            next.as8EdgeRefIdx[1][i] = motion_.as8RefIdxL1[kRight[i]];
         }
     }
 

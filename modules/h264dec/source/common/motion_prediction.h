@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
 
 #include "h264dec/include/slice_context.h"
 
@@ -22,12 +23,24 @@ struct NeighbourMotion {
 
 enum MbNeighbour : u8 { kLeft = 1, kTop = 2, kTopRight = 4, kTopLeft = 8 };  // bits of u8MbAvail
 
-// One edge block of a neighbouring macroblock.
-inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, MbNeighbour which,
-                                     const H264DecMbNbInfo& record, s32 list, s32 block) {
+// Gives one list's motion to `kBlocks` 4x4 blocks of the current macroblock: to one, a quadrant or all.
+template <s32 kBlocks>
+[[gnu::always_inline]] inline void StoreMotion(H264DecSliceContext& context, s32 list, u32 first, H264DecMv mv,
+                                               s32 ref) {
+    H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
+    std::fill_n(motion.Mvs(list) + first, kBlocks, mv);
+    std::memset(motion.RefIdx(list) + first, ref, kBlocks);
+    std::fill_n(motion.RefPic(list) + first / 4, (kBlocks + 3) / 4, context.au64RefPic[list][ref + 1]);
+    context.l32MaxMvY = std::max<s32>(context.l32MaxMvY, mv.y);
+}
+
+// One block of a neighbouring macroblock.
+inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, MbNeighbour which, s32 list, s32 block) {
     if (!(context.u8MbAvail & which)) return {H264DEC_REF_UNAVAILABLE, {0, 0}};
-    if (IsIntra(record.s8MbType)) return {H264DEC_REF_NOT_USED, {0, 0}};
-    return {record.as8EdgeRefIdx[list][block], record.atEdgeMv[list][block]};
+    const s32 above = -context.tPic.l32MotionPitch;
+    const s32 record = which == kLeft ? -1 : which == kTop ? above : which == kTopRight ? above + 1 : above - 1;
+    const H264DecMbMotion& motion = context.ptMBInfo->ptMotion[record];
+    return {motion.RefIdx(list)[block], motion.Mvs(list)[block]};
 }
 
 // The neighbours of a 16x16 partition; the block above left stands in for a missing one above right.
@@ -35,10 +48,10 @@ struct MbNeighbourMotion {
     NeighbourMotion a, b, c;
 
     MbNeighbourMotion(const H264DecSliceContext& context, s32 list)
-        : a(LoadNeighbour(context, kLeft, *context.ptLeftMbNb, list, 0)),
-          b(LoadNeighbour(context, kTop, *context.ptTopMbNb, list, 0)),
-          c(context.u8MbAvail & kTopRight ? LoadNeighbour(context, kTopRight, *context.ptTopRightMbNb, list, 0)
-                                          : LoadNeighbour(context, kTopLeft, *context.ptTopLeftMbNb, list, 3)) {}
+        : a(LoadNeighbour(context, kLeft, list, kRightColumn[0])),
+          b(LoadNeighbour(context, kTop, list, kBottomRow[0])),
+          c(context.u8MbAvail & kTopRight ? LoadNeighbour(context, kTopRight, list, kBottomRow[0])
+                                          : LoadNeighbour(context, kTopLeft, list, kBottomRow[3])) {}
 };
 
 inline s16 Median(s16 a, s16 b, s16 c) {

@@ -47,6 +47,17 @@ inline LevelScaler ChromaScaler(const H264DecSliceContext& context, bool intra, 
     return {context.tScale.au16LevelScale4x4[(intra ? kIntraCb : kInterCb) + plane][qp % 6], static_cast<u32>(qp) / 6};
 }
 
+// Chroma quantiser of a luma one; `plane` is 0 for Cb and 1 for Cr.
+inline u8 ChromaQp(const H264DecSliceContext& context, s32 plane, s32 qp) {
+    const s32 offset = plane == 0 ? context.tSlice.s8ChromaQpOffset : context.tSlice.s8SecondChromaQpOffset;
+    return h264::kChromaQp[Clip3(0, 51, qp + offset)];
+}
+inline void SetCurrentQp(H264DecSliceContext& context, s32 qp) {
+    context.u8CurQp = static_cast<u8>(qp);
+    context.u8CurQpCb = ChromaQp(context, 0, qp);
+    context.u8CurQpCr = ChromaQp(context, 1, qp);
+}
+
 // Clears the coefficient counts of the current macroblock and fetches those around it. Those of missing neighbours are
 // `missing`.
 void FillNnzCache(H264DecSliceContext& context, u8 missing);
