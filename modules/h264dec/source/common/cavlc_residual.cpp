@@ -100,47 +100,84 @@ constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
     return kCoeffTokensChromaDC[8 * zeros + (next << zeros >> 28 & 7)];
 }
 
-// Levels from the highest frequency down; false at an escape that no 8-bit stream needs.
-[[gnu::always_inline]] inline bool ReadLevels(BitReader& reader, CoeffToken token, s32* levels) {
+// level_prefix and level_suffix. `length` is 0 for an escape that no 8-bit stream needs.
+struct Level {
+    s32 value;
+    u32 length;
+};
+constexpr Level DecodeLevel(u32 next, u32 suffixLength) {
+    const u32 prefix = static_cast<u32>(std::countl_zero(next));
+    if (prefix > 17) return {};
+    u32 code = std::min(prefix, 15u) << suffixLength, suffixSize = suffixLength;
+    if (prefix >= 15) {
+        suffixSize = prefix - 3;
+        if (suffixLength == 0) code += 15;
+        if (prefix >= 16) code += (1u << suffixSize) - 4096;
+    } else if (prefix == 14 && suffixLength == 0) {
+        suffixSize = 4;
+    }
+    code += static_cast<u32>(static_cast<u64>(next << prefix << 1) << suffixSize >> 32);
+    const s32 magnitude = static_cast<s32>(code >> 1) + 1;
+    return {code & 1 ? -magnitude : magnitude, prefix + 1 + suffixSize};
+}
+
+// Those of up to 8 bits, by suffixLength and the next 8 bits.
+struct ShortLevel {
+    s8 value;
+    u8 length;
+};
+constexpr auto kShortLevels = [] {
+    std::array<std::array<ShortLevel, 256>, 7> tables{};
+    for (u32 suffixLength = 0; suffixLength < 7; ++suffixLength)
+        for (u32 next = 1; next < 256; ++next)
+            if (const Level level = DecodeLevel(next << 24, suffixLength); level.length <= 8)
+                tables[suffixLength][next] = {static_cast<s8>(level.value), static_cast<u8>(level.length)};
+    return tables;
+}();
+
+[[gnu::always_inline]] inline Level ReadLevel(BitReader& reader, u32 suffixLength) {
+    reader.Fetch<32>();
+    const ShortLevel brief = kShortLevels[suffixLength][reader.Held(8)];
+    Level level = {brief.value, brief.length};
+    if (level.length == 0) [[unlikely]]
+        level = DecodeLevel(reader.Held(32), suffixLength);
+    reader.Skip(level.length);
+    return level;
+}
+
+// Levels from the highest frequency down.
+[[gnu::always_inline]] inline bool ReadLevels(BitReader& reader, CoeffToken token, s16* levels) {
+    static constexpr s16 kOnes[8][4] = {{1, 1, 1},  {1, 1, -1},  {1, -1, 1},  {1, -1, -1},
+                                        {-1, 1, 1}, {-1, 1, -1}, {-1, -1, 1}, {-1, -1, -1}};
     const u32 ones = token.trailingOnes;
-    const u32 signs = reader.Held(3);
-    for (u32 i = 0; i < 3; ++i)
-        levels[i] = 1 - static_cast<s32>(signs >> (2 - i) << 1 & 2);
+    std::memcpy(levels, kOnes[reader.Held(3)], sizeof(kOnes[0]));
     reader.Skip(ones);
-    static constexpr u32 kGrow[7] = {3, 3, 6, 12, 24, 48, UINT32_MAX};  // larger levels make the next suffix longer
-    u32 suffixLength = token.coefficients > 10 && ones < 3;
-    u32 more = ones < 3 ? 2 : 0;  // the first level is not 1: that would have been a trailing one
-    for (u32 i = ones; i < token.coefficients; ++i, more = 0) {
-        reader.Fetch<32>();
-        const u32 next = reader.Held(32);
-        const u32 prefix = static_cast<u32>(std::countl_zero(next));
-        u32 code, suffixSize = suffixLength;
-        if (prefix < 14) [[likely]] {
-            code = prefix << suffixLength;
-        } else {
-            if (prefix > 17) return false;
-            if (prefix >= 15)
-                suffixSize = prefix - 3;
-            else if (suffixLength == 0)
-                suffixSize = 4;
-            code = std::min(prefix, 15u) << suffixLength;
-            if (prefix >= 15 && suffixLength == 0) code += 15;
-            if (prefix >= 16) code += (1u << (prefix - 3)) - 4096;
-        }
-        code += more + static_cast<u32>(static_cast<u64>(next << prefix << 1) << suffixSize >> 32);
-        reader.Skip(prefix + 1 + suffixSize);
-        const u32 magnitude = (code >> 1) + 1;
-        const u32 sign = 0 - (code & 1);
-        levels[i] = static_cast<s32>((magnitude ^ sign) - sign);
-        suffixLength += (suffixLength == 0) + (magnitude > kGrow[suffixLength]);
+    if (ones == token.coefficients) return true;
+
+    Level level = ReadLevel(reader, token.coefficients > 10 && ones < 3);
+    if (level.length == 0) return false;
+    if (ones < 3) level.value += level.value < 0 ? -1 : 1;  // 1 would have been a trailing one
+    levels[ones] = static_cast<s16>(level.value);
+    u32 suffixLength = std::abs(level.value) > 3 ? 2 : 1;
+    for (u32 i = ones + 1; i < token.coefficients; ++i) {
+        level = ReadLevel(reader, suffixLength);
+        if (level.length == 0) return false;
+        levels[i] = static_cast<s16>(level.value);
+        static constexpr s32 kGrow[7] = {0, 3, 6, 12, 24, 48, INT32_MAX};  // larger levels make the next suffix longer
+        suffixLength += std::abs(level.value) > kGrow[suffixLength];
     }
     return true;
+}
+
+// run_before with more than six zeros left: 7 behind three 0 bits, one more for each further one.
+constexpr u32 LongRun(u32 next) {
+    return static_cast<u32>(std::countl_zero(next)) + 4;
 }
 
 // Reads what follows the token of a block of at most kMax coefficients and hands each to store(scan position, level).
 template <u32 kMax, class Store>
 [[gnu::always_inline]] inline bool ReadBlock(BitReader& reader, CoeffToken token, Store store) {
-    s32 levels[16];
+    s16 levels[16];
     if (!ReadLevels(reader, token, levels)) return false;
     const u32 count = token.coefficients;
     reader.Fetch<56>();  // total_zeros and all runs take fewer bits
@@ -153,25 +190,23 @@ template <u32 kMax, class Store>
         if (code.length == 0 || count + zeros > kMax) return false;
     }
     u32 position = count + zeros - 1;
-    for (u32 i = 0;; ++i, --position) {
-        store(position, levels[i]);
-        if (i + 1 == count) return true;
-        if (zeros == 0) continue;
-        const u32 next = reader.Held(11);
-        u32 run, length;
-        if (zeros > 6 && next < 256) {
-            run = static_cast<u32>(std::countl_zero(next)) - 17;  // 7 behind three zeros, 1 more for each further one
-            length = run - 3;
-        } else {
-            const ShortCode code = kRunBefore[std::min(zeros, 7u) - 1][next >> 8];
-            run = code.value;
-            length = code.length;
+    store(position, levels[0]);
+    for (u32 i = 1; i < count; ++i) {
+        if (zeros > 0) {
+            const ShortCode code = kRunBefore[std::min(zeros, 7u) - 1][reader.Held(3)];
+            u32 run = code.value, length = code.length;
+            if (length == 0) [[unlikely]] {
+                run = LongRun(reader.Held(32));
+                length = run - 3;
+                if (run > zeros) return false;
+            }
+            reader.Skip(length);
+            position -= run;
+            zeros -= run;
         }
-        if (run > zeros) return false;
-        reader.Skip(length);
-        position -= run;
-        zeros -= run;
+        store(--position, levels[i]);
     }
+    return true;
 }
 
 // A 4x4 block with its own count of coefficients; a first position of 1 leaves the DC out.
