@@ -1,5 +1,7 @@
 #include "videounit/include/video_manager.h"
 
+#include <sys/mman.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -33,8 +35,21 @@ u8* AlignBlock(void* raw, u32 alignment) {
     return data;
 }
 
+// Pictures are read all over, a line here and a line there: with large pages the processor finds them without a walk
+// through the page tables. The system may ignore the wish.
+void AskForLargePages(void* block, size_t bytes) {
+    constexpr uintptr_t kPage = 4096;
+    const uintptr_t first = AlignUp(reinterpret_cast<uintptr_t>(block), kPage);
+    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + bytes) & ~(kPage - 1);
+    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+}
+
 u8* AlignedMalloc(s64 bytes, u32 alignment) {
-    return AlignBlock(std::malloc(static_cast<size_t>(bytes) + alignment), alignment);
+    constexpr size_t kLargePage = 2 << 20;
+    const size_t size = static_cast<size_t>(bytes) + alignment;
+    void* const raw = std::malloc(size);
+    if (raw && size >= kLargePage) AskForLargePages(raw, size);
+    return AlignBlock(raw, alignment);
 }
 
 // For picture buffers: in large pages they cost far fewer page faults and address translations.
