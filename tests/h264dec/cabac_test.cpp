@@ -16,7 +16,7 @@ class BinWriter {
     BinWriter(u8 sliceType, s32 qp, u8 cabacInitIdc) { H264DecCabacCtxInit(contexts_, sliceType, qp, cabacInitIdc); }
 
     void Decision(u32 context, u32 bin) {
-        u8& state = contexts_.au8CtxState[context];
+        u8& state = contexts_.atContext[context].u8State;
         const u32 index = state >> 1, mps = state & 1;
         const u32 rangeLps = kCabacRangeLps[index][(range_ >> 6) & 3];
         range_ -= rangeLps;
@@ -198,10 +198,10 @@ TEST(Cabac, ReadsZerosPastTheEndAndTells) {
 TEST(Cabac, ContextsStartAtTheirState) {
     H264DecCabacEngine engine;
     H264DecCabacCtxInit(engine, kSliceI, 26, 0);
-    EXPECT_EQ(62 << 1, engine.au8CtxState[276]);       // no table value: the lowest state
-    EXPECT_EQ((63 - 17) << 1, engine.au8CtxState[0]);  // (20, -15): 32 - 15
+    EXPECT_EQ(62 << 1, engine.atContext[276].u8State);       // no table value: the lowest state
+    EXPECT_EQ((63 - 17) << 1, engine.atContext[0].u8State);  // (20, -15): 32 - 15
     H264DecCabacCtxInit(engine, kSliceP, 51, 0);
-    EXPECT_EQ((63 - 59) << 1, engine.au8CtxState[40]);  // (-3, 69): the product rounds down to -10
+    EXPECT_EQ((63 - 59) << 1, engine.atContext[40].u8State);  // (-3, 69): the product rounds down to -10
 }
 
 }  // namespace

@@ -224,11 +224,11 @@ inline constexpr CabacContextInit kCabacContextInit[4][kCabacContexts] = {
 };
 
 // Context increments of 8x8 blocks by scan position: significant_coeff_flag in frames and in fields, and
-// last_significant_coeff_flag.
-inline constexpr u8 kSignificantInc8x8Frame[63] = {
+// last_significant_coeff_flag. The last position has neither; its entry of significance lets readers look one ahead.
+inline constexpr u8 kSignificantInc8x8Frame[64] = {
     0, 1, 2,  3,  4,  5,  5, 4, 4, 3, 3,  4,  4, 4, 5, 5,  4,  4,  4,  4, 3, 3,  6,  7, 7,  7,  8,  9,  10, 9,  8, 7,
     7, 6, 11, 12, 13, 11, 6, 7, 8, 9, 14, 10, 9, 8, 6, 11, 12, 13, 11, 6, 9, 14, 10, 9, 11, 12, 13, 11, 14, 10, 12};
-inline constexpr u8 kSignificantInc8x8Field[63] = {0, 1,  1,  2,  2,  3,  3,  4,  5,  6,  7,  7,  7,  8,  4,  5,
+inline constexpr u8 kSignificantInc8x8Field[64] = {0, 1,  1,  2,  2,  3,  3,  4,  5,  6,  7,  7,  7,  8,  4,  5,
                                                    6, 9,  10, 10, 8,  11, 12, 11, 9,  9,  10, 10, 8,  11, 12, 11,
                                                    9, 9,  10, 10, 8,  11, 12, 11, 9,  9,  10, 10, 8,  13, 13, 9,
                                                    9, 10, 10, 8,  13, 13, 9,  9,  10, 10, 14, 14, 14, 14, 14};

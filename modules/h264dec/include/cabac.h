@@ -5,6 +5,16 @@
 
 namespace orv::h264dec {
 
+// A context variable with all that a decision looks up for its state.
+struct alignas(8) H264DecCabacContext {
+    u32 rangesLps;  // four bytes, by bits 6 and 7 of the range: shifting a word is faster than loading a byte
+    u8 u8State;     // pStateIdx << 1 | valMPS
+    u8 u8NextMps;   // the state after the most
+    u8 u8NextLps;   // and after the least probable symbol
+
+    u32 RangeLps(u32 range) const { return rangesLps >> ((range >> 3) & 24) & 0xFF; }
+};
+
 struct H264DecCabacEngine {
     size_t value;        // the 9 bits of the offset at the top, the bits fetched ahead below them, then zeros
     u32 u32Range;        // 256..510
@@ -12,7 +22,7 @@ struct H264DecCabacEngine {
     ptrdiff_t position;  // next byte to fetch, counted from pu8End: from 0 on zeros are fetched
     const u8* pu8End;    // of the payload; at least 8 bytes before it are readable
     u8 au8Short[8];      // holds payloads shorter than that
-    u8 au8CtxState[h264::kCabacContexts];  // pStateIdx << 1 | valMPS
+    H264DecCabacContext atContext[h264::kCabacContexts];
 };
 
 }  // namespace orv::h264dec

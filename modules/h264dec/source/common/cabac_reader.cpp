@@ -25,7 +25,7 @@ void H264DecCabacCtxInit(H264DecCabacEngine& engine, u8 sliceType, s32 qp, u8 ca
     const h264::CabacContextInit* init = h264::kCabacContextInit[sliceType == kSliceI ? 3 : cabacInitIdc];
     for (s32 i = 0; i < h264::kCabacContexts; ++i) {
         const s32 state = Clip3(1, 126, ((init[i].m * qp) >> 4) + init[i].n);
-        engine.au8CtxState[i] = static_cast<u8>(state <= 63 ? (63 - state) << 1 : (state - 64) << 1 | 1);
+        engine.atContext[i] = kCabacStates[state <= 63 ? (63 - state) << 1 : (state - 64) << 1 | 1];
     }
 }
 

@@ -15,23 +15,29 @@
 
 namespace orv::h264dec {
 
-// All that a decision looks up, by pStateIdx << 1 | valMPS.
-struct alignas(8) CabacState {
-    u8 au8RangeLps[4];  // by bits 6 and 7 of the range
-    u8 au8Next[2];      // after the most and after the least probable symbol
-};
-
-inline constexpr std::array<CabacState, 128> kCabacStates = [] {
-    std::array<CabacState, 128> states{};
+// By state.
+inline constexpr std::array<H264DecCabacContext, 128> kCabacStates = [] {
+    std::array<H264DecCabacContext, 128> states{};
     for (u32 s = 0; s < 128; ++s) {
         const u32 index = s >> 1, mps = s & 1;
         for (u32 i = 0; i < 4; ++i)
-            states[s].au8RangeLps[i] = kCabacRangeLps[index][i];
-        states[s].au8Next[0] = static_cast<u8>(kCabacNextMps[index] << 1 | mps);
-        states[s].au8Next[1] = static_cast<u8>(kCabacNextLps[index] << 1 | (index == 0 ? mps ^ 1 : mps));
+            states[s].rangesLps |= static_cast<u32>(kCabacRangeLps[index][i]) << 8 * i;
+        states[s].u8State = static_cast<u8>(s);
+        states[s].u8NextMps = static_cast<u8>(kCabacNextMps[index] << 1 | mps);
+        states[s].u8NextLps = static_cast<u8>(kCabacNextLps[index] << 1 | (index == 0 ? mps ^ 1 : mps));
     }
     return states;
 }();
+
+// condition ? a : b, and never a branch.
+template <class T>
+[[gnu::always_inline]] inline T Select(u32 condition, T a, T b) {
+    asm("test %[condition], %[condition]\n\tcmovnz %[a], %[b]"
+        : [b] "+r"(b)
+        : [condition] "r"(condition), [a] "r"(a)
+        : "cc");
+    return b;
+}
 
 class CabacReader {
  public:
@@ -51,26 +57,38 @@ class CabacReader {
         engine_.position = position_;
     }
 
-    [[gnu::always_inline]] u32 Decision(u32 context) { return Decision(&engine_.au8CtxState[context]); }
+    [[gnu::always_inline]] u32 Decision(u32 context) { return Decision(&engine_.atContext[context]); }
 
-    [[gnu::always_inline]] u32 Decision(u8* context) {
-        const u32 s = *context;
-        const CabacState& state = kCabacStates[s];
-        const u32 rangeLps = state.au8RangeLps[(range_ >> 6) & 3];
-        const u32 rangeMps = range_ - rangeLps;
+    [[gnu::always_inline]] u32 Decision(H264DecCabacContext* context) {
+        const H264DecCabacContext state = *context;
+        const u32 rangeLps = state.RangeLps(range_), rangeMps = range_ - rangeLps;
         const size_t limit = static_cast<size_t>(rangeMps) << kOffsetShift;
         if (value_ >= limit) {
             value_ -= limit;
-            *context = state.au8Next[1];
+            *context = kCabacStates[state.u8NextLps];
             range_ = rangeLps;
             Renormalise();
-            return (s & 1) ^ 1;
+            return (state.u8State & 1) ^ 1;
         }
-        *context = state.au8Next[0];
-        const u32 shift = (rangeMps >> 8) ^ 1;
-        range_ = rangeMps << shift;
-        Shift(shift);
-        return s & 1;
+        *context = kCabacStates[state.u8NextMps];
+        range_ = rangeMps;
+        Renormalise();
+        return state.u8State & 1;
+    }
+
+    // The same without a branch, for bins that are hard to foresee and only choose what is read next.
+    [[gnu::always_inline]] u32 FlatDecision(H264DecCabacContext* context) {
+        const H264DecCabacContext state = *context;
+        const u32 rangeLps = state.RangeLps(range_), rangeMps = range_ - rangeLps;
+        const size_t limit = static_cast<size_t>(rangeMps) << kOffsetShift;
+        const u32 lps = value_ >= limit;
+        value_ = Select(lps, value_ - limit, value_);
+        *context = kCabacStates[Select(lps, u32{state.u8NextLps}, u32{state.u8NextMps})];
+        // Both outcomes are renormalised before it is known which one holds.
+        const u32 shiftLps = ShiftFor(rangeLps), shiftMps = ShiftFor(rangeMps);
+        range_ = Select(lps, rangeLps << shiftLps, rangeMps << shiftMps);
+        Shift(Select(lps, shiftLps, shiftMps));
+        return (state.u8State ^ lps) & 1;
     }
 
     [[gnu::always_inline]] u32 Bypass() {
@@ -105,8 +123,10 @@ class CabacReader {
     static constexpr u32 kOffsetShift = kWordBits - 9;
     static constexpr u32 kFetchBits = kWordBits - 16;
 
+    [[gnu::always_inline]] static u32 ShiftFor(u32 range) { return static_cast<u32>(__builtin_clz(range)) - 23; }
+
     [[gnu::always_inline]] void Renormalise() {
-        const u32 shift = static_cast<u32>(std::countl_zero(range_)) - 23;
+        const u32 shift = ShiftFor(range_);
         range_ <<= shift;
         Shift(shift);
     }

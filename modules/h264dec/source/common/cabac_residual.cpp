@@ -13,39 +13,58 @@ constexpr u16 kSignificant[2][6] = {{277, 292, 306, 321, 324, 436}, {105, 120, 1
 constexpr u16 kLast[2][6] = {{338, 353, 367, 382, 385, 451}, {166, 181, 195, 210, 213, 417}};
 constexpr u16 kAbsLevel[6] = {227, 237, 247, 257, 266, 426};
 
-// Reads the coefficients of one coded block and hands each to store(scan position, level), the last one first. Blocks
-// without DC count their positions from 0 too.
-template <BlockCategory kCategory, class Store>
-[[gnu::always_inline]] inline u32 ReadBlock(CabacReader& cabac, u8* contexts, bool frame, Store store) {
-    constexpr u32 kLastPosition = kCategory == kLuma8x8                                 ? 63
-                                  : kCategory == kChromaDC                              ? 3
-                                  : kCategory == kLumaAC16x16 || kCategory == kChromaAC ? 14
-                                                                                        : 15;
-    u8* const significant = contexts + kSignificant[frame][kCategory];
-    u8* const last = contexts + kLast[frame][kCategory];
+// Scan position of the last coefficient; blocks without DC count from 0 too.
+template <BlockCategory kCategory>
+constexpr u32 kLastPosition = kCategory == kLuma8x8                                 ? 63
+                              : kCategory == kChromaDC                              ? 3
+                              : kCategory == kLumaAC16x16 || kCategory == kChromaAC ? 14
+                                                                                    : 15;
+
+// Reads the positions of the coefficients and returns how many there are. Whether a position has one, and whether that
+// was the last, is hard to foresee: one loop reads both kinds of bins, and no branch but its end depends on them.
+template <BlockCategory kCategory>
+[[gnu::always_inline]] inline u32 ReadPositions(CabacReader& cabac, H264DecCabacContext* contexts, bool frame,
+                                                u8* positions) {
     const u8* const increments = frame ? h264::kSignificantInc8x8Frame : h264::kSignificantInc8x8Field;
-    u8 positions[kLastPosition + 1];
-    u32 count = 0;
-    for (u32 i = 0;; ++i) {
-        if (i == kLastPosition) {
-            positions[count++] = kLastPosition;
-            break;
-        }
-        if (!cabac.Decision(significant + (kCategory == kLuma8x8 ? increments[i] : i))) continue;
-        positions[count++] = static_cast<u8>(i);
-        if (cabac.Decision(last + (kCategory == kLuma8x8 ? h264::kLastInc8x8[i] : i))) break;
+    const auto significant = [&](u32 i) {
+        return contexts + kSignificant[frame][kCategory] + (kCategory == kLuma8x8 ? increments[i] : i);
+    };
+    const auto last = [&](u32 i) {
+        return contexts + kLast[frame][kCategory] + (kCategory == kLuma8x8 ? h264::kLastInc8x8[i] : i);
+    };
+    H264DecCabacContext* context = significant(0);
+    u32 count = 0, coded = 0;
+    for (u32 i = 0; i < kLastPosition<kCategory>;) {
+        H264DecCabacContext *const behindOne = last(i), *const behindZero = significant(i + 1);
+        const u32 bin = cabac.FlatDecision(context);
+        positions[count] = static_cast<u8>(i);
+        if (coded & bin) return count;
+        coded = bin;
+        count += bin;
+        i += bin ^ 1;
+        context = Select(bin, behindOne, behindZero);
     }
+    positions[count] = kLastPosition<kCategory>;
+    return count + 1;
+}
+
+// Reads the coefficients of one coded block and hands each to store(scan position, level), the last one first.
+template <BlockCategory kCategory, class Store>
+[[gnu::always_inline]] inline u32 ReadBlock(CabacReader& cabac, H264DecCabacContext* contexts, bool frame,
+                                            Store store) {
+    u8 positions[kLastPosition<kCategory> + 1];
+    const u32 count = ReadPositions<kCategory>(cabac, contexts, frame, positions);
 
     // The contexts follow the number of levels of 1 seen so far, then the number of larger ones.
     constexpr u32 kMaxLarger = kCategory == kChromaDC ? 3 : 4;
-    u8* const levels = contexts + kAbsLevel[kCategory];
+    H264DecCabacContext* const levels = contexts + kAbsLevel[kCategory];
     u32 first = 1, larger = 0;
     for (u32 i = count; i-- > 0;) {
         s32 level = 1;
         if (!cabac.Decision(levels + first)) {
             first += first > 0 && first < 4;
         } else {
-            u8* const rest = levels + 5 + larger;
+            H264DecCabacContext* const rest = levels + 5 + larger;
             u32 ones = 1;
             while (ones < 14 && cabac.Decision(rest))
                 ++ones;
@@ -61,13 +80,13 @@ template <BlockCategory kCategory, class Store>
 }
 
 // coded_block_flag of a 4x4 block, from the coefficient counts to its left and above it.
-[[gnu::always_inline]] inline u32 ReadCodedFlag(CabacReader& cabac, u8* contexts, const u8* cell) {
+[[gnu::always_inline]] inline u32 ReadCodedFlag(CabacReader& cabac, H264DecCabacContext* contexts, const u8* cell) {
     return cabac.Decision(contexts + (cell[-1] != 0) + 2 * (cell[-8] != 0));
 }
 
 template <BlockCategory kCategory>
-[[gnu::always_inline]] inline u32 ReadBlock4x4(CabacReader& cabac, u8* contexts, bool frame, const LevelScaler& scaler,
-                                               u8* cell, s16* coeff) {
+[[gnu::always_inline]] inline u32 ReadBlock4x4(CabacReader& cabac, H264DecCabacContext* contexts, bool frame,
+                                               const LevelScaler& scaler, u8* cell, s16* coeff) {
     if (!ReadCodedFlag(cabac, contexts + kCodedBlockFlag[kCategory], cell)) return 0;
     const u8* const scan = H264DecScan4x4[frame].data() + (kCategory == kLuma4x4 ? 0 : 1);
     const u32 count = ReadBlock<kCategory>(cabac, contexts, frame, [&](u32 position, s32 level) {
@@ -89,7 +108,7 @@ void ReadLuma4x4(H264DecSliceContext& context, const LevelScaler& scaler) {
             continue;
         }
         if (kCategory == kLuma4x4 && (b & 3) == 0) std::memset(mb.as16Coeff + 16 * b, 0, 64 * sizeof(s16));
-        coded |= ReadBlock4x4<kCategory>(cabac, context.tCabac.au8CtxState, frame, scaler,
+        coded |= ReadBlock4x4<kCategory>(cabac, context.tCabac.atContext, frame, scaler,
                                          context.au8NnzCache + H264DecCachePos[b], mb.as16Coeff + 16 * b)
                  << b;
     }
@@ -105,7 +124,7 @@ void ReadLuma8x8(H264DecSliceContext& context, const LevelScaler& scaler) {
         if (!(mb.u8Cbp >> quadrant & 1)) continue;
         s16* const coeff = mb.as16Coeff + 64 * quadrant;
         std::memset(coeff, 0, 64 * sizeof(s16));
-        ReadBlock<kLuma8x8>(cabac, context.tCabac.au8CtxState, frame, [&](u32 position, s32 level) {
+        ReadBlock<kLuma8x8>(cabac, context.tCabac.atContext, frame, [&](u32 position, s32 level) {
             coeff[scan[position]] = scaler.Scale<6>(level, scan[position]);
         });
         u8* const cell = context.au8NnzCache + H264DecCachePos[4 * quadrant];
@@ -133,7 +152,7 @@ void ReadLumaDC(H264DecSliceContext& context, const LevelScaler& scaler) {
     const bool frame = context.tPic.u8PicStructure == kFrame;
     const u8* const scan = frame ? h264::kZigzag4x4 : h264::kFieldScan4x4;
     s16 levels[16] = {};
-    ReadBlock<kLumaDC16x16>(cabac, context.tCabac.au8CtxState, frame,
+    ReadBlock<kLumaDC16x16>(cabac, context.tCabac.atContext, frame,
                             [&](u32 position, s32 level) { levels[scan[position]] = static_cast<s16>(level); });
     mb.u16LumaCodedFlags = static_cast<u16>(PlaceLumaDC(levels, scaler, mb.as16Coeff));
 }
@@ -141,7 +160,7 @@ void ReadLumaDC(H264DecSliceContext& context, const LevelScaler& scaler) {
 void ReadChroma(H264DecSliceContext& context, bool intra) {
     CabacReader cabac(context.tCabac);
     H264DecMBInfo& mb = *context.ptMBInfo;
-    u8* const contexts = context.tCabac.au8CtxState;
+    H264DecCabacContext* const contexts = context.tCabac.atContext;
     const bool frame = context.tPic.u8PicStructure == kFrame;
     const LevelScaler scalers[2] = {ChromaScaler(context, intra, 0, mb.u8QpCb),
                                     ChromaScaler(context, intra, 1, mb.u8QpCr)};
