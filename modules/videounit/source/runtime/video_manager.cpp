@@ -1,7 +1,5 @@
 #include "videounit/include/video_manager.h"
 
-#include <sys/mman.h>
-
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -35,28 +33,14 @@ u8* AlignBlock(void* raw, u32 alignment) {
     return data;
 }
 
-// Pictures are read all over, a line here and a line there: with large pages the processor finds them without a walk
-// through the page tables. The system may ignore the wish.
-void AskForLargePages(void* block, size_t bytes) {
-    constexpr uintptr_t kPage = 4096;
-    const uintptr_t first = AlignUp(reinterpret_cast<uintptr_t>(block), kPage);
-    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + bytes) & ~(kPage - 1);
-    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
-}
-
+// Pictures are read all over, a line here and a line there: in large pages they cost far fewer page faults and address
+// translations.
 u8* AlignedMalloc(s64 bytes, u32 alignment) {
-    constexpr size_t kLargePage = 2 << 20;
-    const size_t size = static_cast<size_t>(bytes) + alignment;
-    void* const raw = std::malloc(size);
-    if (raw && size >= kLargePage) AskForLargePages(raw, size);
-    return AlignBlock(raw, alignment);
-}
-
-// For picture buffers: in large pages they cost far fewer page faults and address translations.
-u8* AlignedLargeMalloc(s64 bytes, u32 alignment) {
-    const s64 size = AlignUp(bytes + alignment, kOSLargePage);
-    void* const raw = std::aligned_alloc(static_cast<size_t>(kOSLargePage), static_cast<size_t>(size));
-    if (raw) OSPreferLargePages(raw, size);
+    const s64 size = bytes + alignment;
+    if (size < kOSLargePage) return AlignBlock(std::malloc(static_cast<size_t>(size)), alignment);
+    const s64 whole = AlignUp(size, kOSLargePage);
+    void* const raw = std::aligned_alloc(static_cast<size_t>(kOSLargePage), static_cast<size_t>(whole));
+    if (raw) OSPreferLargePages(raw, whole);
     return AlignBlock(raw, alignment);
 }
 
@@ -199,9 +183,7 @@ u8* VideoManager::SlowMalloc(s64 bytes, u32 alignment, u8 fill, const char* file
 }
 
 u8* VideoManager::HeapMalloc(s64 bytes, u32 alignment, u8 fill, const char* file, s32 line) {
-    const s64 size = GuardedSize(bytes);
-    u8* const block = size < kOSLargePage ? AlignedMalloc(size, alignment) : AlignedLargeMalloc(size, alignment);
-    return Guard(block, bytes, fill, file, line);
+    return Guard(AlignedMalloc(GuardedSize(bytes), alignment), bytes, fill, file, line);
 }
 
 s32 VideoManager::HeapFree(void* block, const char* file, s32 line) {
