@@ -60,7 +60,9 @@ void H264DecSaveMBNeighbour_sse2(H264DecSliceContext& context, s32 nextMbType) {
         simd::StoreHigh8(recon.au8LeftU, LastColumn8(recon.pu8MbU + 7, strideUV));
         simd::StoreHigh8(recon.au8LeftV, LastColumn8(recon.pu8MbV + 7, strideUV));
     }
-    simd::Store16(topY, simd::Load16(recon.pu8MbY + 15 * strideY));
+    // In halves, as the residual has just been written: one load cannot take its bytes from two pending stores.
+    simd::Store8(topY, simd::Load8(recon.pu8MbY + 15 * strideY));
+    simd::Store8(topY + 8, simd::Load8(recon.pu8MbY + 15 * strideY + 8));
     simd::Store8(topU, simd::Load8(recon.pu8MbU + 7 * strideUV));
     simd::Store8(topV, simd::Load8(recon.pu8MbV + 7 * strideUV));
 }
