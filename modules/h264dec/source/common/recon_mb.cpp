@@ -40,6 +40,20 @@ u32 Predict(H264DecSliceContext& context) {
     return 0;  // the samples of I_PCM stand in the picture already
 }
 
+// Fetches a share of the cache lines that the macroblocks to the right will write: the picture was last touched some
+// pictures ago, and scattered lines defeat the processor's own guesses. Always inlined, or the compiler takes the call
+// for one without effect.
+[[gnu::always_inline]] inline void PrefetchPicture(const H264DecSliceContext& context) {
+    constexpr s32 kLine = 64;  // bytes: four macroblocks of luma, eight of chroma
+    const H264DecReconState& recon = context.tRecon;
+    const ptrdiff_t strideY = context.tPic.l32YStride, strideUV = context.tPic.l32UVStride;
+    const s32 share = context.u16MbX;
+    for (s32 y = 4 * (share % 4); y <= 4 * (share % 4) + 3; ++y)
+        __builtin_prefetch(recon.pu8MbY + y * strideY + kLine, 1);
+    __builtin_prefetch(recon.pu8MbU + share % 8 * strideUV + kLine, 1);
+    __builtin_prefetch(recon.pu8MbV + share % 8 * strideUV + kLine, 1);
+}
+
 }  // namespace
 
 u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType) {
@@ -51,6 +65,7 @@ u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType) {
     recon.pu8MbU = picture.pu8PicU + chroma;
     recon.pu8MbV = picture.pu8PicV + chroma;
 
+    PrefetchPicture(context);
     if (const u32 error = Predict(context)) return error;
     if (mb.s8MbType != kMbIntraPcm) {
         if (mb.u16LumaCodedFlags && mb.s8MbType != kMbIntra4x4 && mb.s8MbType != kMbIntra8x8)
