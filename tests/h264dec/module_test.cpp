@@ -181,6 +181,8 @@ TEST(H264Module, TellsHowMuchOfAPictureIsValid) {
     EXPECT_EQ(100, item.l32ValidArea);
     EXPECT_EQ(0u, decoder.Decode(Bytes(picture.begin(), picture.begin() + 400)));  // the upper slice alone
     EXPECT_EQ(50, item.l32ValidArea);
+    EXPECT_EQ(0u, decoder.Decode(Frame(params, 0, 1, 'P')));  // repeats the hole
+    EXPECT_EQ(50, item.l32ValidArea);
 }
 
 // The first samples of the first two lines

@@ -32,16 +32,6 @@ void PrepareMacroblock(H264DecSliceContext& context) {
     context.ptMBInfo = &mb;
 }
 
-// Direct prediction will look at the next co-located macroblock: fetch its vectors and references of list 0 ahead.
-void PrefetchColocated(const H264DecSliceContext& context) {
-    const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
-    if (!entry.ptMotion) return;
-    const H264DecMbMotion* const next =
-        entry.ptMotion + static_cast<ptrdiff_t>(context.u16MbY) * entry.u16MotionPitch + context.u16MbX + 1;
-    __builtin_prefetch(next->atMvL0);
-    __builtin_prefetch(next->as8RefIdxL0);
-}
-
 // Motion compensation reads at most this many lines below the block that a vector points at.
 constexpr s32 kFilterLines = 4;
 
@@ -161,7 +151,6 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
             (context.u16MbX == 0 || context.l32CurMbAddr == context.tSlice.l32FirstMbInSlice))
             context.ptSync->WaitRefLine(context.ptSync->user, context, 16 * context.u16MbY + 15);
         PrepareMacroblock(context);
-        if (bidirectional) PrefetchColocated(context);
         error = decode(context);
         if (error) break;
         ends = SliceEnds(context);
