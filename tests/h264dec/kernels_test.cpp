@@ -204,7 +204,8 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
         each.u8Cbp = static_cast<u8>(run.Number(0, 15));
         each.u8QpY = each.u8QpCb = each.u8QpCr = static_cast<u8>(run.Number(0, 51));
         for (s32 i = 0; i < 4; ++i)
-            each.au8EdgeNnz[i] = static_cast<u8>(run.Pick({0, 0, 1, 16}));
+            for (H264DecMbEdge* edge : {&each.tBottom, &each.tRight})
+                edge->au8Nnz[i] = static_cast<u8>(run.Pick({0, 0, 1, 16}));
     }
     mb->ptMotion = &motion[3];
     mb->s8MbType =

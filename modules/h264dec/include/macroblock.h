@@ -86,27 +86,31 @@ constexpr s32 kBottomRow[4] = {10, 11, 14, 15};
 constexpr s32 kRightColumn[4] = {5, 7, 13, 15};
 static_assert(sizeof(H264DecIntraModes) <= kRightColumn[0] * sizeof(H264DecMv));  // so they see no modes as vectors
 
-// What later macroblocks need to know across a macroblock edge, besides the motion. The records of the row above hold
-// the bottom row of their macroblock, the left record the right column of the previous one.
+// What a neighbour sees of the blocks at an edge, besides their motion
 constexpr s32 kMvdLimit = 33;  // more makes no difference to a context
+struct H264DecMbEdge {
+    u8 au8Nnz[8];        // coefficients: 4 luma, 2 Cb, 2 Cr blocks; 16 for I_PCM
+    s8 as8IntraMode[4];  // coded modes of Intra 4x4 and 8x8; 2 for the others
+    // Contexts of CABAC slices
+    u8 au8Mvd[2][4][2];  // magnitudes of the vector differences, at most kMvdLimit
+    u8 u8RefAboveZero;   // bit 2 * list + half of the edge: reference index above 0, not from direct prediction
+};
+
+// What later macroblocks need to know of one above or to their left
 struct H264DecMbNbInfo {
-    u8 au8EdgeNnz[8];        // coefficients of the edge blocks: 4 luma, 2 Cb, 2 Cr; 16 for I_PCM
-    s8 as8EdgeIntraMode[4];  // coded modes of Intra 4x4 and 8x8; 2 for the others
-    u16 u16SliceNum;         // of the picture's slices; 0xFFFF: no macroblock here
-    s8 s8MbType;             // as coded: direct prediction does not change it here
+    H264DecMbEdge tBottom;  // kBottomRow
+    H264DecMbEdge tRight;   // kRightColumn
+    u16 u16SliceNum;        // of the picture's slices; 0xFFFF: no macroblock here
+    s8 s8MbType;            // as coded: direct prediction does not change it here
     // Luma bits 0..3, chroma 0..2 in bits 4..5; 0x2F for I_PCM, 0 for skipped. With the 8x8 transform a luma bit means
     // that the quadrant really has coefficients.
     u8 u8Cbp;
     u8 u8QpY;  // the quantisers as in H264DecMBInfo
     u8 u8QpCb, u8QpCr;
     u8 u8Transform8x8Flag;
-    // Contexts of CABAC slices
-    u8 u8CodedDCFlags;         // coded_block_flag of the DC blocks: bit 0 Cb, 1 Cr, 2 Intra 16x16 luma; 7 for I_PCM
+    u8 u8CodedDCFlags;  // CABAC: coded_block_flag of the DC blocks: bit 0 Cb, 1 Cr, 2 Intra 16x16 luma; 7 for I_PCM
     u8 u8IntraChromaPredMode;  // as coded; 0 for inter and I_PCM
-    u8 u8RefAboveZero;         // bit 2 * list + half of the edge: reference index above 0, not from direct prediction
-    u8 au8EdgeMvd[2][4][2];    // magnitudes of the vector differences, at most kMvdLimit
 };
-static_assert(sizeof(H264DecMbNbInfo) == 40);
 
 // Coefficients are dequantised and stored column by column: horizontal frequency u, vertical frequency v at 4u + v of a
 // 4x4 block and 8u + v of an 8x8 block. DC values of Intra 16x16 and of chroma stand in element 0 of their blocks.

@@ -110,8 +110,11 @@ struct alignas(16) H264DecSliceContext {
     H264DecLevelScale tScale;
     const H264DecRowSync* ptSync;  // null: one picture at a time
 
-    // Position of the current macroblock, in parsing and then again in reconstruction.
-    u16 u16MbX, u16MbY;
+    // Position of the current macroblock, in parsing and then again in reconstruction. Side by side they would be
+    // copied by one load, which waits until the separate stores before it have reached the cache.
+    u16 u16MbX;
+    u8 u8MbAvail;  // neighbours in the current slice: bit 0 left, 1 top, 2 top right, 3 top left
+    u16 u16MbY;
     s32 l32CurMbAddr;  // next macroblock to parse; behind the last one the picture is complete
     s32 l32SliceNum;   // of the picture, from 0
     s32 l32MaxMvY;     // largest vertical component in the batch, both lists; never below 0
@@ -133,16 +136,13 @@ struct alignas(16) H264DecSliceContext {
 
     // The current macroblock's neighbours. The ring holds width + 2 records, by macroblock address: the row above and
     // the current one up to here.
-    u8 u8MbAvail;  // neighbours in the current slice: bit 0 left, 1 top, 2 top right, 3 top left
     H264DecMbNbInfo* ptMbNbRing;
     H264DecMbNbInfo* ptCurMbNb;
-    H264DecMbNbInfo* ptTopLeftMbNb;  // this and the next two follow the current record in the ring
+    H264DecMbNbInfo* ptLeftMbNb;     // in front of the current record in the ring
+    H264DecMbNbInfo* ptTopLeftMbNb;  // this and the next two follow it
     H264DecMbNbInfo* ptTopMbNb;
     H264DecMbNbInfo* ptTopRightMbNb;
-    H264DecMbNbInfo atLeftMbNb[2];
-    H264DecMbNbInfo* ptLeftMbNb;
-    H264DecMbNbInfo* ptNextLeftMbNb;  // what the next macroblock will see to its left
-    alignas(16) u8 au8NnzCache[48];   // coefficients per 4x4 block, see H264DecCachePos
+    alignas(16) u8 au8NnzCache[48];  // coefficients per 4x4 block, see H264DecCachePos
 
     H264DecReconState tRecon;
 };

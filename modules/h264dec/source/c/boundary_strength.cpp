@@ -54,7 +54,7 @@ void DirectionStrengths(const H264DecSliceContext& context, const H264DecMbNbInf
         return;
     }
 
-    const u32 outside = neighbour ? CodedEdgeBlocks(*neighbour, kVertical ? 1 : 2, 3) : 0;
+    const u32 outside = neighbour ? CodedEdgeBlocks(*neighbour, kVertical) : 0;
     const auto block = [&](s32 edge, s32 segment) -> Block {
         const s32 index = kVertical ? BlockAt(edge & 3, segment) : BlockAt(segment, edge & 3);
         if (edge < 0) return {neighbourMotion, index, (outside >> 8 * segment & 0xFF) != 0};

@@ -116,19 +116,19 @@ s32 CabacSyntax::QpDelta() {
 }
 
 void CabacSyntax::BeginMotion() {
-    std::memset(refAboveZero_, 0, sizeof(refAboveZero_));
-    std::memset(mvd_, 0, sizeof(mvd_));
-    for (s32 list = 0; list < 2; ++list) {
+    for (s32 list = 0; list < lists_; ++list) {
+        std::memset(refAboveZero_[list], 0, sizeof(refAboveZero_[list]));
+        std::memset(mvd_[list], 0, sizeof(mvd_[list]));
         if (hasTop_) {
-            refAboveZero_[list][1] = top_.u8RefAboveZero >> 2 * list & 1;
-            refAboveZero_[list][2] = top_.u8RefAboveZero >> (2 * list + 1) & 1;
-            std::memcpy(mvd_[list][4], top_.au8EdgeMvd[list], 8);
+            refAboveZero_[list][1] = top_.tBottom.u8RefAboveZero >> 2 * list & 1;
+            refAboveZero_[list][2] = top_.tBottom.u8RefAboveZero >> (2 * list + 1) & 1;
+            std::memcpy(mvd_[list][4], top_.tBottom.au8Mvd[list], 8);
         }
         if (hasLeft_) {
-            refAboveZero_[list][3] = left_.u8RefAboveZero >> 2 * list & 1;
-            refAboveZero_[list][6] = left_.u8RefAboveZero >> (2 * list + 1) & 1;
+            refAboveZero_[list][3] = left_.tRight.u8RefAboveZero >> 2 * list & 1;
+            refAboveZero_[list][6] = left_.tRight.u8RefAboveZero >> (2 * list + 1) & 1;
             for (s32 i = 0; i < 4; ++i)
-                std::memcpy(mvd_[list][11 + 8 * i], left_.au8EdgeMvd[list][i], 2);
+                std::memcpy(mvd_[list][11 + 8 * i], left_.tRight.au8Mvd[list][i], 2);
         }
     }
 }
@@ -143,7 +143,7 @@ u32 CabacSyntax::RefIdx(s32 list, u32 quadrant) {
     return value;
 }
 
-s32 CabacSyntax::MvdComponent(CabacReader& cabac, u32 contexts, u32 neighbourSum) {
+[[gnu::always_inline]] inline s32 CabacSyntax::MvdComponent(CabacReader& cabac, u32 contexts, u32 neighbourSum) {
     if (!cabac.Decision(contexts + (neighbourSum > 2) + (neighbourSum > 32))) return 0;
     u32 value = 1;
     for (u32 context = contexts + 3; value < 9 && cabac.Decision(context); ++value)
@@ -167,18 +167,17 @@ H264DecMv CabacSyntax::Mvd(s32 list, u32 block, s32 width, s32 height) {
 
 void CabacSyntax::EndMotion() {
     H264DecMbNbInfo& record = *context_.ptCurMbNb;
-    H264DecMbNbInfo& next = *context_.ptNextLeftMbNb;
     u32 bottom = 0, right = 0;
-    for (s32 list = 0; list < 2; ++list) {
+    for (s32 list = 0; list < lists_; ++list) {
         const u8* const grid = refAboveZero_[list];
         bottom |= static_cast<u32>(grid[7] | grid[8] << 1) << 2 * list;
         right |= static_cast<u32>(grid[5] | grid[8] << 1) << 2 * list;
-        std::memcpy(record.au8EdgeMvd[list], mvd_[list][36], 8);
+        std::memcpy(record.tBottom.au8Mvd[list], mvd_[list][36], 8);
         for (s32 i = 0; i < 4; ++i)
-            std::memcpy(next.au8EdgeMvd[list][i], mvd_[list][15 + 8 * i], 2);
+            std::memcpy(record.tRight.au8Mvd[list][i], mvd_[list][15 + 8 * i], 2);
     }
-    record.u8RefAboveZero = static_cast<u8>(bottom);
-    next.u8RefAboveZero = static_cast<u8>(right);
+    record.tBottom.u8RefAboveZero = static_cast<u8>(bottom);
+    record.tRight.u8RefAboveZero = static_cast<u8>(right);
 }
 
 const u8* CabacSyntax::PcmSamples() {

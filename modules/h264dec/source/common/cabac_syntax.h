@@ -20,7 +20,8 @@ class CabacSyntax {
           left_(*context.ptLeftMbNb),
           top_(*context.ptTopMbNb),
           hasLeft_(context.u8MbAvail & kLeft),
-          hasTop_(context.u8MbAvail & kTop) {}
+          hasTop_(context.u8MbAvail & kTop),
+          lists_(context.tSlice.u8SliceType == kSliceB ? 2 : 1) {}
 
     bool Skipped();
     u32 MbType();  // as in the standard's tables of the slice type
@@ -61,6 +62,7 @@ class CabacSyntax {
     H264DecMbNbInfo& left_;
     const H264DecMbNbInfo& top_;
     const bool hasLeft_, hasTop_;
+    const s32 lists_;
     u8 refAboveZero_[2][9];
     u8 mvd_[2][40][2];  // magnitudes, in the layout of H264DecCachePos
 };

@@ -94,39 +94,44 @@ u32 StillBlocks(const H264DecSliceContext& context) {
     return still;
 }
 
+// Motion of one list from the neighbours; the reference is negative when they do not use the list.
+NeighbourMotion SpatialMotion(const H264DecSliceContext& context, s32 list) {
+    const MbNeighbourMotion n(context, list);
+    const s32 ref = MinPositive(MinPositive(n.a.ref, n.b.ref), n.c.ref);
+    if (ref < 0) return {H264DEC_REF_NOT_USED, {0, 0}};
+    return {ref, MedianPrediction(n.a, n.b, n.c, ref)};
+}
+
+// Where the co-located block stands still, a block that refers to the first picture does so too.
+H264DecMv Stopped(const NeighbourMotion& motion) {
+    return motion.ref == 0 ? H264DecMv{0, 0} : motion.mv;
+}
+
 u32 SpatialDirect(H264DecSliceContext& context, u8& split) {
     constexpr u32 kAllBlocks = 0xFFFF;
-    BlockMotion block{};
-    bool moving = false;  // a list whose vector a still co-located block turns into zero
-    for (s32 list = 0; list < 2; ++list) {
-        const MbNeighbourMotion n(context, list);
-        const s32 ref = MinPositive(MinPositive(n.a.ref, n.b.ref), n.c.ref);
-        block.ref[list] = static_cast<s8>(std::max(ref, -1));
-        if (ref >= 0) block.mv[list] = MedianPrediction(n.a, n.b, n.c, ref);
-        moving |= ref == 0 && block.mv[list] != H264DecMv{0, 0};
-    }
-    const bool none = block.ref[0] < 0 && block.ref[1] < 0;
-    if (none) block.ref[0] = block.ref[1] = 0;
+    NeighbourMotion first = SpatialMotion(context, 0), second = SpatialMotion(context, 1);
+    if (first.ref < 0 && second.ref < 0) first.ref = second.ref = 0;
 
-    u32 stillBlocks = 0;
-    if (moving) {
+    u32 still = 0;
+    if (Stopped(first) != first.mv || Stopped(second) != second.mv) {
         const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
         if (!entry.pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
-        if (!entry.u8LongTerm) stillBlocks = StillBlocks(context);
+        if (!entry.u8LongTerm) still = StillBlocks(context);
     }
-    BlockMotion still = block;
-    for (s32 list = 0; list < 2; ++list)
-        if (block.ref[list] == 0) still.mv[list] = {0, 0};
-    Store<16>(context, 0, stillBlocks == kAllBlocks ? still : block);
+    StoreMotion<16>(context, 0, 0, still == kAllBlocks ? Stopped(first) : first.mv, first.ref);
+    StoreMotion<16>(context, 1, 0, still == kAllBlocks ? Stopped(second) : second.mv, second.ref);
     H264DecMBInfo& mb = *context.ptMBInfo;
-    mb.s8MbType = block.ref[1] < 0 ? kMb16x16L0 : block.ref[0] < 0 ? kMb16x16L1 : kMb16x16Bi;
-    if (stillBlocks == 0 || stillBlocks == kAllBlocks) return 0;
+    mb.s8MbType = second.ref < 0 ? kMb16x16L0 : first.ref < 0 ? kMb16x16L1 : kMb16x16Bi;
+    if (still == 0 || still == kAllBlocks) return 0;
 
     mb.s8MbType = kMbDirect;
-    for (u32 b = 0; b < 16; ++b)
-        if (stillBlocks >> b & 1) Store<1>(context, b, still);
+    for (u32 b = 0; b < 16; ++b) {
+        if (!(still >> b & 1)) continue;
+        StoreMotion<1>(context, 0, b, Stopped(first), first.ref);
+        StoreMotion<1>(context, 1, b, Stopped(second), second.ref);
+    }
     for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
-        const u32 blocks = stillBlocks >> 4 * quadrant & 15;
+        const u32 blocks = still >> 4 * quadrant & 15;
         if (blocks != 0 && blocks != 15) split |= static_cast<u8>(1 << quadrant);
     }
     return 0;

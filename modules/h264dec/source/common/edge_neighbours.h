@@ -35,11 +35,12 @@ inline void AverageEdgeQps(H264DecMBInfo& mb, const EdgeNeighbours& neighbours) 
 
 // A byte that is not 0 for each coded block at the edge of a neighbour. With the 8x8 transform its two quadrants there
 // count as a whole.
-inline u32 CodedEdgeBlocks(const H264DecMbNbInfo& neighbour, s32 firstQuadrant, s32 secondQuadrant) {
+inline u32 CodedEdgeBlocks(const H264DecMbNbInfo& neighbour, bool vertical) {
     u32 coded;
-    std::memcpy(&coded, neighbour.au8EdgeNnz, sizeof(coded));
+    std::memcpy(&coded, vertical ? neighbour.tRight.au8Nnz : neighbour.tBottom.au8Nnz, sizeof(coded));
     if (!neighbour.u8Transform8x8Flag) return coded;
-    return (neighbour.u8Cbp >> firstQuadrant & 1u) * 0x0101 | (neighbour.u8Cbp >> secondQuadrant & 1u) * 0x01010000;
+    const u32 quadrants = neighbour.u8Cbp;
+    return (quadrants >> (vertical ? 1 : 2) & 1) * 0x0101 | (quadrants >> 3 & 1) * 0x01010000;
 }
 
 }  // namespace

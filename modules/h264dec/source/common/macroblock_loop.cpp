@@ -32,6 +32,18 @@ void PrepareMacroblock(H264DecSliceContext& context) {
     context.ptMBInfo = &mb;
 }
 
+// Direct prediction will look at the co-located macroblocks: fetches list 0 of one that comes soon. Not inlined, the
+// compiler takes this for a function without effect.
+[[gnu::always_inline]] inline void PrefetchColocated(const H264DecSliceContext& context) {
+    const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
+    if (!entry.ptMotion) return;
+    const H264DecMbMotion* const soon =
+        entry.ptMotion + static_cast<ptrdiff_t>(context.u16MbY) * entry.u16MotionPitch + context.u16MbX + 4;
+    __builtin_prefetch(soon->atMvL0);
+    __builtin_prefetch(soon->atMvL0 + 15);
+    __builtin_prefetch(soon->as8RefIdxL0);
+}
+
 // Motion compensation reads at most this many lines below the block that a vector points at.
 constexpr s32 kFilterLines = 4;
 
@@ -85,7 +97,9 @@ void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
     context.l32CurMbAddr = slice.l32FirstMbInSlice;
     context.u16MbX = static_cast<u16>(slice.l32FirstMbInSlice % width);
     context.u16MbY = static_cast<u16>(slice.l32FirstMbInSlice / width);
-    context.ptCurMbNb = context.ptMbNbRing + slice.l32FirstMbInSlice % (width + 2);
+    const s32 records = width + 2;
+    context.ptLeftMbNb = context.ptMbNbRing + (slice.l32FirstMbInSlice + records - 1) % records;
+    context.ptCurMbNb = NextInRing(context, context.ptLeftMbNb);
     context.ptTopLeftMbNb = NextInRing(context, context.ptCurMbNb);
     context.ptTopMbNb = NextInRing(context, context.ptTopLeftMbNb);
     context.ptTopRightMbNb = NextInRing(context, context.ptTopMbNb);
@@ -114,19 +128,16 @@ void H264DecMBAdvance_c(H264DecSliceContext& context) {
         context.u16MbX = 0;
         ++context.u16MbY;
     }
+    context.ptLeftMbNb = context.ptCurMbNb;
     context.ptCurMbNb = context.ptTopLeftMbNb;
     context.ptTopLeftMbNb = context.ptTopMbNb;
     context.ptTopMbNb = context.ptTopRightMbNb;
     context.ptTopRightMbNb = NextInRing(context, context.ptTopRightMbNb);
-    std::swap(context.ptLeftMbNb, context.ptNextLeftMbNb);
 }
 
 void H264DecStartPicture(H264DecSliceContext& context) {
     for (s32 i = 0; i < context.tPic.u16PicWidthInMbs + 2; ++i)
         context.ptMbNbRing[i].u16SliceNum = kNoSlice;
-    context.ptLeftMbNb = &context.atLeftMbNb[0];
-    context.ptNextLeftMbNb = &context.atLeftMbNb[1];
-    context.ptLeftMbNb->u16SliceNum = kNoSlice;
     context.l32CurMbAddr = 0;
     context.l32SliceNum = 0;
     context.l32MBInfoBatchIdx = 0;
@@ -151,6 +162,7 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
             (context.u16MbX == 0 || context.l32CurMbAddr == context.tSlice.l32FirstMbInSlice))
             context.ptSync->WaitRefLine(context.ptSync->user, context, 16 * context.u16MbY + 15);
         PrepareMacroblock(context);
+        if (bidirectional) PrefetchColocated(context);
         error = decode(context);
         if (error) break;
         ends = SliceEnds(context);

@@ -69,10 +69,9 @@ class MacroblockParser {
         mb_.u8Cbp = 0;
         SetQps(context_.u8CurQp, context_.u8CurQpCb, context_.u8CurQpCr);
         record_.u8CodedDCFlags = 0;
-        record_.u8RefAboveZero = 0;
-        std::memset(record_.au8EdgeMvd, 0, sizeof(record_.au8EdgeMvd));
-        std::memset(record_.au8EdgeNnz, 0, sizeof(record_.au8EdgeNnz));
-        std::memset(record_.as8EdgeIntraMode, 2, sizeof(record_.as8EdgeIntraMode));
+        static constexpr H264DecMbEdge kPlainEdge = {{}, {2, 2, 2, 2}, {}, 0};
+        record_.tBottom = kPlainEdge;
+        record_.tRight = kPlainEdge;
     }
 
     // ---- intra macroblocks ----
@@ -83,12 +82,11 @@ class MacroblockParser {
         if (type == kPcmType) return ParsePcm();
         mb_.u8NbAvail = IntraNeighbours(context_);
         H264DecIntraModes& modes = motion_.tIntra;
-        s8 edgeModes[2][4] = {{2, 2, 2, 2}, {2, 2, 2, 2}};  // bottom row, right column
         if (type == 0) {
             const bool whole = context_.tSlice.u8Transform8x8ModeFlag && syntax_.Transform8x8Flag();
             mb_.u8Transform8x8Flag = whole;
             SetType(whole ? kMbIntra8x8 : kMbIntra4x4);
-            if (!ParseBlockModes(edgeModes)) return kErrors["ERR_VID_H264DEC_I_4x4MB_LUMA_INTRA_PRED_MODE"];
+            if (!ParseBlockModes()) return kErrors["ERR_VID_H264DEC_I_4x4MB_LUMA_INTRA_PRED_MODE"];
         } else {
             SetType(kMbIntra16x16);
             modes.u8Intra16x16KernelMode = MapIntra16x16Mode(mb_.u8NbAvail, (type - 1) & 3);
@@ -109,21 +107,19 @@ class MacroblockParser {
             mb_.u8Cbp = static_cast<u8>((type > 12 ? 15 : 0) | (type - 1) / 4 % 3 << 4);
         }
         if (const u32 error = ParseResidual(type != 0, kErrors["ERR_VID_H264DEC_INTRA_DELTA_QP"])) return error;
-        StoreRecords(static_cast<u8>(chromaMode));
-        std::memcpy(record_.as8EdgeIntraMode, edgeModes[0], 4);
-        std::memcpy(context_.ptNextLeftMbNb->as8EdgeIntraMode, edgeModes[1], 4);
+        StoreRecord(static_cast<u8>(chromaMode));
         return 0;
     }
 
     // Modes of Intra 4x4 and 8x8 blocks; false when one needs samples that are missing.
-    bool ParseBlockModes(s8 (&edgeModes)[2][4]) {
+    bool ParseBlockModes() {
         s8 cache[40];
-        const auto fill = [&](MbNeighbour which, const H264DecMbNbInfo& record, s32 cell, s32 step) {
+        const auto fill = [&](MbNeighbour which, const H264DecMbEdge& edge, s32 cell, s32 step) {
             for (s32 i = 0; i < 4; ++i)
-                cache[cell + i * step] = mb_.u8NbAvail & which ? record.as8EdgeIntraMode[i] : s8{-1};
+                cache[cell + i * step] = mb_.u8NbAvail & which ? edge.as8IntraMode[i] : s8{-1};
         };
-        fill(kTop, *context_.ptTopMbNb, 4, 1);
-        fill(kLeft, *context_.ptLeftMbNb, 11, 8);
+        fill(kTop, context_.ptTopMbNb->tBottom, 4, 1);
+        fill(kLeft, context_.ptLeftMbNb->tRight, 11, 8);
 
         const bool whole = mb_.u8Transform8x8Flag;
         u8* const kernelModes = motion_.tIntra.au8IntraKernelMode;
@@ -145,9 +141,9 @@ class MacroblockParser {
                 std::memset(kernelModes + b, kernel, 4);
             }
         }
-        std::memcpy(edgeModes[0], cache + 36, 4);
+        std::memcpy(record_.tBottom.as8IntraMode, cache + 36, 4);
         for (s32 i = 0; i < 4; ++i)
-            edgeModes[1][i] = cache[15 + 8 * i];
+            record_.tRight.as8IntraMode[i] = cache[15 + 8 * i];
         return true;
     }
 
@@ -169,9 +165,9 @@ class MacroblockParser {
         SetQps(0, ChromaQp(context_, 0, 0), ChromaQp(context_, 1, 0));
         context_.u8LastQpDelta = 0;
         record_.u8CodedDCFlags = 7;
-        StoreRecords(0);
-        std::memset(record_.au8EdgeNnz, 16, 8);
-        std::memset(context_.ptNextLeftMbNb->au8EdgeNnz, 16, 8);
+        StoreRecord(0);
+        std::memset(record_.tBottom.au8Nnz, 16, 8);
+        std::memset(record_.tRight.au8Nnz, 16, 8);
         return 0;
     }
 
@@ -187,7 +183,7 @@ class MacroblockParser {
         }
         record_.s8MbType = kMbSkip;
         context_.u8LastQpDelta = 0;
-        StoreRecords(0);
+        StoreRecord(0);
         return 0;
     }
 
@@ -370,7 +366,7 @@ class MacroblockParser {
         const u32 qpError =
             Syntax::kCabac ? kErrors["ERR_VID_H264DEC_INTRA_DELTA_QP"] : kErrors["ERR_VID_H264DEC_INTER_DELTA_QP"];
         if (const u32 error = ParseResidual(false, qpError)) return error;
-        StoreRecords(0);
+        StoreRecord(0);
         syntax_.EndMotion();
         return 0;
     }
@@ -400,27 +396,24 @@ class MacroblockParser {
         }
         FillNnzCache(context_, Syntax::kCabac ? IsIntra(mb_.s8MbType) : kNnzUnavailable);
         if (const u32 error = syntax_.Residual()) return error;
-        hasResidual_ = true;
+        StoreEdgeCounts();
         return 0;
     }
 
-    // Completes the record for the row below and makes the one for the macroblock to the right.
-    void StoreRecords(u8 chromaMode) {
+    // What neighbours need to know besides what ResetRecords and the parsing left there.
+    void StoreRecord(u8 chromaMode) {
         record_.u8Cbp = mb_.u8Cbp;
         record_.u8Transform8x8Flag = mb_.u8Transform8x8Flag;
         record_.u8IntraChromaPredMode = chromaMode;
-        H264DecMbNbInfo& next = *context_.ptNextLeftMbNb;
-        if (hasResidual_) {
-            const u8* const cells = context_.au8NnzCache;
-            const u8 bottom[8] = {cells[36], cells[37], cells[38], cells[39],
-                                  cells[17], cells[18], cells[41], cells[42]};
-            const u8 right[8] = {cells[15], cells[23], cells[31], cells[39],
-                                 cells[10], cells[18], cells[34], cells[42]};
-            std::memcpy(record_.au8EdgeNnz, bottom, 8);
-            next = record_;
-            std::memcpy(next.au8EdgeNnz, right, 8);
-        } else {
-            next = record_;
+    }
+
+    void StoreEdgeCounts() {
+        const u8* const cells = context_.au8NnzCache;
+        static constexpr u8 kBottom[8] = {36, 37, 38, 39, 17, 18, 41, 42};
+        static constexpr u8 kRight[8] = {15, 23, 31, 39, 10, 18, 34, 42};
+        for (s32 i = 0; i < 8; ++i) {
+            record_.tBottom.au8Nnz[i] = cells[kBottom[i]];
+            record_.tRight.au8Nnz[i] = cells[kRight[i]];
         }
     }
 
@@ -430,7 +423,6 @@ class MacroblockParser {
     H264DecMbNbInfo& record_;
     Syntax syntax_;
     bool smallParts_ = false;  // partitions below 8x8: no 8x8 transform
-    bool hasResidual_ = false;
 };
 
 }  // namespace orv::h264dec

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "h264dec/include/slice_context.h"
@@ -28,7 +29,9 @@ template <s32 kBlocks>
 [[gnu::always_inline]] inline void StoreMotion(H264DecSliceContext& context, s32 list, u32 first, H264DecMv mv,
                                                s32 ref) {
     H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
-    std::fill_n(motion.Mvs(list) + first, kBlocks, mv);
+    const u32 vector = std::bit_cast<u32>(mv);  // as one number it is spread over the blocks without detours
+    for (s32 i = 0; i < kBlocks; ++i)
+        std::memcpy(motion.Mvs(list) + first + i, &vector, sizeof(vector));
     std::memset(motion.RefIdx(list) + first, ref, kBlocks);
     std::fill_n(motion.RefPic(list) + first / 4, (kBlocks + 3) / 4, context.au64RefPic[list][ref + 1]);
     context.l32MaxMvY = std::max<s32>(context.l32MaxMvY, mv.y);

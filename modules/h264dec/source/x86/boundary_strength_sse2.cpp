@@ -126,7 +126,7 @@ bool DirectionStrengths(const H264DecSliceContext& context, const H264DecMbNbInf
         differ0 = refs.Differ(other, kAcross, motion, 0) | refs.Differ(other, 3, motion, kAlong) << 16;
         near = NearOutside<kVertical>(motion.atMvL0, other.atMvL0, limits);
         if constexpr (kB) near = _mm_and_si128(near, NearOutside<kVertical>(motion.atMvL1, other.atMvL1, limits));
-        coded = _mm_cvtsi32_si128(static_cast<s32>(CodedEdgeBlocks(*neighbour, kAcross, 3)));
+        coded = _mm_cvtsi32_si128(static_cast<s32>(CodedEdgeBlocks(*neighbour, kVertical)));
     }
     if (mb.s8MbType > kMb16x16Bi) {
         differ2 = refs.Differ(motion, 0, motion, kAcross) | refs.Differ(motion, kAlong, motion, 3) << 16;
@@ -177,7 +177,7 @@ bool StillStrengths(const H264DecSliceContext& context, const EdgeNeighbours& ne
         return _mm_unpacklo_epi32(_mm_cvtsi32_si128(static_cast<s32>(first)),
                                   _mm_cvtsi32_si128(static_cast<s32>(second)));
     };
-    const Vector coded = pair(CodedEdgeBlocks(*neighbours.left, 1, 3), CodedEdgeBlocks(*neighbours.top, 2, 3));
+    const Vector coded = pair(CodedEdgeBlocks(*neighbours.left, true), CodedEdgeBlocks(*neighbours.top, false));
     const Vector moved = _mm_add_epi8(_mm_andnot_si128(pair(differLeft, differTop), alike), _mm_set1_epi8(1));
     const Vector two = _mm_andnot_si128(_mm_cmpeq_epi8(coded, _mm_setzero_si128()), _mm_set1_epi8(2));
     const Vector strengths = _mm_max_epu8(two, moved);
