@@ -77,7 +77,15 @@ constexpr auto ShortCodes(const h264::VlcCode (&codes)[kRows][kValues]) {
 }
 constexpr auto kTotalZeros = ShortCodes<9>(h264::kTotalZeros);
 constexpr auto kTotalZerosChromaDC = ShortCodes<3>(h264::kTotalZerosChromaDC);
-constexpr auto kRunBefore = ShortCodes<3>(h264::kRunBefore);
+// By the zeros that are left, at most 7; none take no bits.
+constexpr u8 kLongRun = 15;
+constexpr auto kRunBefore = [] {
+    const auto codes = ShortCodes<3>(h264::kRunBefore);
+    std::array<std::array<ShortCode, 8>, 8> table{};
+    std::copy(codes.begin(), codes.end(), table.begin() + 1);
+    table[7][0] = {0, kLongRun};
+    return table;
+}();
 
 // Class of coeff_token codes by the coefficients around the block; from 8 on come the 6-bit codes.
 constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
@@ -169,11 +177,6 @@ constexpr auto kShortLevels = [] {
     return true;
 }
 
-// run_before with more than six zeros left: 7 behind three 0 bits, one more for each further one.
-constexpr u32 LongRun(u32 next) {
-    return static_cast<u32>(std::countl_zero(next)) + 4;
-}
-
 // Reads what follows the token of a block of at most kMax coefficients and hands each to store(scan position, level).
 template <u32 kMax, class Store>
 [[gnu::always_inline]] inline bool ReadBlock(BitReader& reader, CoeffToken token, Store store) {
@@ -192,19 +195,17 @@ template <u32 kMax, class Store>
     u32 position = count + zeros - 1;
     store(position, levels[0]);
     for (u32 i = 1; i < count; ++i) {
-        if (zeros > 0) {
-            const ShortCode code = kRunBefore[std::min(zeros, 7u) - 1][reader.Held(3)];
-            u32 run = code.value, length = code.length;
-            if (length == 0) [[unlikely]] {
-                run = LongRun(reader.Held(32));
-                length = run - 3;
-                if (run > zeros) return false;
-            }
-            reader.Skip(length);
-            position -= run;
-            zeros -= run;
+        const ShortCode code = kRunBefore[std::min(zeros, 7u)][reader.Held(3)];
+        u32 run = code.value, length = code.length;
+        if (run == kLongRun) [[unlikely]] {
+            run = static_cast<u32>(std::countl_zero(reader.Held(32))) + 4;  // 7 behind three 0 bits
+            length = run - 3;
+            if (run > zeros) return false;
         }
-        store(--position, levels[i]);
+        reader.Skip(length);
+        zeros -= run;
+        position -= run + 1;
+        store(position, levels[i]);
     }
     return true;
 }
