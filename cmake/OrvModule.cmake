@@ -1,6 +1,6 @@
 # Adds the module in modules/<name> as object library orv_<name>, with every .cpp below its folder.
-# Pixel kernels (source/c, source/x86) are compiled with -O3; a file named *_sse2, *_ssse3 or *_sse4 gets
-# that instruction set and no later one.
+# What works on samples or macroblocks lies directly in source/c, source/x86 or source/common and is compiled with -O3;
+# subfolders hold what runs less often. A file named *_sse2, *_ssse3 or *_sse4 gets that instruction set and no later one.
 function(orv_add_module name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
     add_library(orv_${name} OBJECT ${sources})
@@ -9,7 +9,7 @@ function(orv_add_module name)
                                                -fvisibility-inlines-hidden)
     foreach(source IN LISTS sources)
         set(options "")
-        if(source MATCHES "/(c|x86)/[^/]*$" AND NOT CMAKE_BUILD_TYPE STREQUAL "Debug")
+        if(source MATCHES "/(c|x86|common)/[^/]*$" AND NOT CMAKE_BUILD_TYPE STREQUAL "Debug")
             list(APPEND options -O3)
         endif()
         if(source MATCHES "_sse2\\.cpp$")
