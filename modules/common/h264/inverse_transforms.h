@@ -1,5 +1,5 @@
-// The inverse transforms of H.264, added to a prediction in place. Blocks are stored column by column, see the
-// decoder's and the encoder's coefficient records.
+// The inverse transforms of H.264, added to a prediction in place. Blocks are stored column by column: horizontal
+// frequency u and vertical frequency v at 4u + v or 8u + v.
 //
 // Every stage wraps to 16 bits, so that vector forms with 16-bit lanes give the same result for any input.
 #pragma once

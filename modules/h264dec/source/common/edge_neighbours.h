@@ -1,6 +1,8 @@
 // What all forms of the boundary strengths have in common.
 #pragma once
 
+#include <cstring>
+
 #include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {

@@ -10,8 +10,31 @@
 namespace orv::h264dec {
 namespace {
 
+s32 LogDenominator(const H264DecWeights& weights, s32 component) {
+    return component == 0 ? weights.u8LumaLog2WD : weights.u8ChromaLog2WD;
+}
+
 s32 BiOffset(const H264DecWeights& weights, s32 ref0, s32 ref1, s32 component) {
     return (weights.as16Offset[0][ref0][component] + weights.as16Offset[1][ref1][component] + 1) >> 1;
+}
+
+// Whether the weights do more than copy a prediction.
+bool IsWeighted(const H264DecWeights& weights, s32 list, s32 ref) {
+    for (s32 i = 0; i < 3; ++i)
+        if (weights.as16Weight[list][ref][i] != 1 << LogDenominator(weights, i) || weights.as16Offset[list][ref][i])
+            return true;
+    return false;
+}
+
+// Whether the weights do more than average two predictions.
+bool IsWeightedPair(const H264DecWeights& weights, s32 ref0, s32 ref1) {
+    for (s32 i = 0; i < 3; ++i) {
+        const s32 one = 1 << LogDenominator(weights, i);
+        if (weights.as16BiWeightL0[ref0][ref1][i] != one || weights.as16BiWeightL1[ref0][ref1][i] != one ||
+            BiOffset(weights, ref0, ref1, i))
+            return true;
+    }
+    return false;
 }
 
 // A part of the macroblock that moves as a whole, in luma samples; `index` is its first 4x4 block. Its width is a
@@ -88,10 +111,6 @@ void PredictFromList(const H264DecSliceContext& context, const H264DecRefPicEntr
         chromaY = Clip3(-9, 8 * picture.u16PicHeightInMbs, 8 * context.u16MbY + part.y / 2 + (mv.y >> 3));
     }
     PredictChroma<kWidth / 2>(ref, chromaY * ptrdiff_t{ref.l32RefUVStride} + (from.x >> 1), mv, part.height / 2, to);
-}
-
-s32 LogDenominator(const H264DecWeights& weights, s32 component) {
-    return component == 0 ? weights.u8LumaLog2WD : weights.u8ChromaLog2WD;
 }
 
 void WeightOne(const H264DecWeights& weights, s32 list, s32 ref, s32 width, s32 height, const Target& to) {
@@ -176,15 +195,12 @@ u32 PredictArea(H264DecSliceContext& context, const Part& area, u32 split) {
         const s32 x = kHalf * (quarter & 1), y = kHalf * (quarter >> 1);
         if ((x && rowsAlike) || (y && columnsAlike)) continue;
         const Part part = {area.x + x, area.y + y, columnsAlike ? kSize : kHalf, first + quarter * kStep};
-        u32 error = 0;
-        if constexpr (kSize == 16)
-            if (split >> quarter & 1) {
-                error = PredictArea<kHalf>(context, part, 0);
-                if (error) return error;
-                continue;
-            }
-        error = rowsAlike ? PredictPart<kSize>(context, part) : PredictPart<kHalf>(context, part);
-        if (error) return error;
+        const auto predict = [&] {
+            if constexpr (kSize == 16)
+                if (split >> quarter & 1) return PredictArea<kHalf>(context, part, 0);
+            return rowsAlike ? PredictPart<kSize>(context, part) : PredictPart<kHalf>(context, part);
+        };
+        if (const u32 error = predict()) return error;
     }
     return 0;
 }
@@ -215,27 +231,15 @@ void SummariseMotion(H264DecSliceContext& context) {
 void H264DecReconStartSlice(H264DecSliceContext& context) {
     const H264DecWeights& weights = context.tWeights;
     H264DecReconState& recon = context.tRecon;
-    const auto any = [](auto differs) { return differs(0) || differs(1) || differs(2); };
     std::memset(recon.au32WeightedRefs, 0, sizeof(recon.au32WeightedRefs));
     std::memset(recon.au32WeightedPairs, 0, sizeof(recon.au32WeightedPairs));
     const s32 count[2] = {context.tRefList0.l32RefCount, context.tRefList1.l32RefCount};
     for (s32 list = 0; list < 2 && weights.u8WeightedPred; ++list)
         for (s32 ref = 0; ref < count[list]; ++ref)
-            recon.au32WeightedRefs[list] |=
-                u32{any([&](s32 i) {
-                    return weights.as16Weight[list][ref][i] != 1 << LogDenominator(weights, i) ||
-                           weights.as16Offset[list][ref][i] != 0;
-                })}
-                << ref;
+            recon.au32WeightedRefs[list] |= u32{IsWeighted(weights, list, ref)} << ref;
     for (s32 ref0 = 0; ref0 < count[0] && weights.u8WeightedBiPred; ++ref0)
         for (s32 ref1 = 0; ref1 < count[1]; ++ref1)
-            recon.au32WeightedPairs[ref0] |= u32{any([&](s32 i) {
-                                                 const s32 one = 1 << LogDenominator(weights, i);
-                                                 return weights.as16BiWeightL0[ref0][ref1][i] != one ||
-                                                        weights.as16BiWeightL1[ref0][ref1][i] != one ||
-                                                        BiOffset(weights, ref0, ref1, i) != 0;
-                                             })}
-                                             << ref1;
+            recon.au32WeightedPairs[ref0] |= u32{IsWeightedPair(weights, ref0, ref1)} << ref1;
 }
 
 u32 H264DecReconInter(H264DecSliceContext& context) {
