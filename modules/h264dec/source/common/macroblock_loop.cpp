@@ -87,8 +87,16 @@ bool SliceEnds(H264DecSliceContext& context) {
     return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
 }
 
-H264DecMbNbInfo* NextInRing(const H264DecSliceContext& context, H264DecMbNbInfo* record) {
-    return record == context.ptMbNbRing + context.tPic.u16PicWidthInMbs + 1 ? context.ptMbNbRing : record + 1;
+// The current macroblock's neighbours, from the one to its left.
+void SetNeighbours(H264DecSliceContext& context, H264DecMbNbInfo* left) {
+    H264DecMbNbInfo* const last = context.ptMbNbRing + context.tPic.u16PicWidthInMbs + 1;
+    const auto next = [&](H264DecMbNbInfo* record) { return record == last ? context.ptMbNbRing : record + 1; };
+    H264DecMbNbInfo *const current = next(left), *const topLeft = next(current), *const top = next(topLeft);
+    context.ptLeftMbNb = left;
+    context.ptCurMbNb = current;
+    context.ptTopLeftMbNb = topLeft;
+    context.ptTopMbNb = top;
+    context.ptTopRightMbNb = next(top);
 }
 
 void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
@@ -97,12 +105,7 @@ void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
     context.l32CurMbAddr = slice.l32FirstMbInSlice;
     context.u16MbX = static_cast<u16>(slice.l32FirstMbInSlice % width);
     context.u16MbY = static_cast<u16>(slice.l32FirstMbInSlice / width);
-    const s32 records = width + 2;
-    context.ptLeftMbNb = context.ptMbNbRing + (slice.l32FirstMbInSlice + records - 1) % records;
-    context.ptCurMbNb = NextInRing(context, context.ptLeftMbNb);
-    context.ptTopLeftMbNb = NextInRing(context, context.ptCurMbNb);
-    context.ptTopMbNb = NextInRing(context, context.ptTopLeftMbNb);
-    context.ptTopRightMbNb = NextInRing(context, context.ptTopMbNb);
+    SetNeighbours(context, context.ptMbNbRing + (slice.l32FirstMbInSlice + width + 1) % (width + 2));
     context.l32MaxMvY = 0;
     context.l32MbSkipRun = -1;
     for (s32 i = 0; i < H264DecRefPicList::kEntries; ++i) {
@@ -128,11 +131,7 @@ void H264DecMBAdvance_c(H264DecSliceContext& context) {
         context.u16MbX = 0;
         ++context.u16MbY;
     }
-    context.ptLeftMbNb = context.ptCurMbNb;
-    context.ptCurMbNb = context.ptTopLeftMbNb;
-    context.ptTopLeftMbNb = context.ptTopMbNb;
-    context.ptTopMbNb = context.ptTopRightMbNb;
-    context.ptTopRightMbNb = NextInRing(context, context.ptTopRightMbNb);
+    SetNeighbours(context, context.ptCurMbNb);
 }
 
 void H264DecStartPicture(H264DecSliceContext& context) {
