@@ -63,7 +63,7 @@ TEST(BitReader, FetchesAheadForSeveralCodes) {
         BitReader one(bytes, size), ahead(bytes, size);
         ASSERT_EQ(one.Bits(5), ahead.Bits(5));
         for (int round = 0; round < 4; ++round) {
-            ahead.Fetch<56>();
+            ahead.Fetch();
             for (int i = 0; i < 8; ++i) {
                 ASSERT_EQ(one.Bits(7), ahead.Held(7)) << size;
                 ahead.Skip(7);

@@ -5,7 +5,7 @@
 //     if (id > 31 || reader.Overrun()) return kErrors["..."];
 //
 // Inner loops work on a local copy, which then lives in registers, and store it back at their end. They may fetch ahead
-// for several codes at once: after Fetch<56>() the next 56 bits can be had with Held() and Skip() alone.
+// for several codes at once: after Fetch() the next 56 bits can be had with Held() and Skip() alone.
 #pragma once
 
 #include <bit>
@@ -30,16 +30,13 @@ class BitReader {
 
     // The next 1 to 32 bits; Held() gives them when they have been fetched.
     [[gnu::always_inline]] u32 Peek(u32 bits) {
-        Fetch<32>();
+        if (held_ < 32) Fetch();
         return Held(bits);
     }
     [[gnu::always_inline]] u32 Held(u32 bits) const { return static_cast<u32>(window_ >> (64 - bits)); }
 
-    // Makes sure of the next bits, at most 56.
-    template <s32 kBits>
+    // Makes sure of the next 56 bits.
     [[gnu::always_inline]] void Fetch() {
-        static_assert(kBits <= 56);
-        if (held_ >= kBits) return;
         if (data_ + bytes_ - next_ >= 8) {
             u64 word;
             std::memcpy(&word, next_, 8);

@@ -94,7 +94,7 @@ constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
 [[gnu::always_inline]] inline CoeffToken ReadToken(BitReader& reader, const u8* cell) {
     const u32 sum = cell[-1] + cell[-8];  // kNnzUnavailable marks a missing one
     const u32 around = sum < kNnzUnavailable ? (sum + 1) >> 1 : sum & (kNnzUnavailable - 1u);
-    reader.Fetch<56>();
+    reader.Fetch();
     const u32 next = reader.Held(32);
     if (around >= 8) return kCoeffTokens6Bits[next >> 26];
     const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 16));
@@ -102,7 +102,7 @@ constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
 }
 
 [[gnu::always_inline]] inline CoeffToken ReadTokenChromaDC(BitReader& reader) {
-    reader.Fetch<56>();
+    reader.Fetch();
     const u32 next = reader.Held(32);
     const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 24));
     return kCoeffTokensChromaDC[8 * zeros + (next << zeros >> 28 & 7)];
@@ -144,8 +144,7 @@ constexpr auto kShortLevels = [] {
 }();
 
 [[gnu::always_inline]] inline Level ReadLevel(BitReader& reader, u32 suffixLength) {
-    reader.Fetch<32>();
-    const ShortLevel brief = kShortLevels[suffixLength][reader.Held(8)];
+    const ShortLevel brief = kShortLevels[suffixLength][reader.Peek(8)];
     Level level = {brief.value, brief.length};
     if (level.length == 0) [[unlikely]]
         level = DecodeLevel(reader.Held(32), suffixLength);
@@ -183,7 +182,7 @@ template <u32 kMax, class Store>
     s16 levels[16];
     if (!ReadLevels(reader, token, levels)) return false;
     const u32 count = token.coefficients;
-    reader.Fetch<56>();  // total_zeros and all runs take fewer bits
+    reader.Fetch();  // total_zeros and all runs take fewer bits
     u32 zeros = 0;
     if (count < kMax) {
         const ShortCode code =
