@@ -118,7 +118,7 @@ TEST_P(DirectMotion, SpatialStopsBlocksThatStoodStill) {
     left.atMvL0[5] = {12, -8};
     left.atMvL1[5] = {5, 6};
     left.as8RefIdxL1[5] = 1;
-    context.u8MbAvail = kLeft;
+    context.u8MbAvail = kNbLeft;
     const Source still = c.quadrants[2];
     stored[still.record].atMvL0[still.block] = {1, -1};
     u8 split = 0;

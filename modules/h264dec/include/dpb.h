@@ -19,8 +19,8 @@ namespace orv::h264dec {
 constexpr s32 kMaxFrameStores = 35;
 constexpr s32 kOutputDelay = 2;  // complete pictures held back so that later ones can overtake them
 constexpr s32 kMaxRefFrames = 16;
-constexpr s32 kBorderColumns = 32;  // on either side of a luma plane; half of it for chroma
-constexpr s32 kBorderRows = 64;     // above and below: 32 for each field
+constexpr s32 kBorderColumns = kLumaBorder;   // on either side of a luma plane; half of it for chroma
+constexpr s32 kBorderRows = 2 * kLumaBorder;  // above and below: a border for each field
 
 struct H264DecGeometry {
     s32 l32Width;  // of the frames, multiples of 16

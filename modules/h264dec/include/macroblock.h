@@ -43,7 +43,7 @@ struct H264DecMv {
 constexpr s8 H264DEC_REF_NOT_USED = -1;     // the block does not use the list, or is intra
 constexpr s8 H264DEC_REF_UNAVAILABLE = -2;  // in caches only: outside the picture or in another slice
 
-// H264DecMBInfo::u8NbAvail.
+// Bits of u8MbAvail and of H264DecMBInfo::u8NbAvail.
 enum H264DecNeighbour : u8 { kNbLeft = 1, kNbTop = 2, kNbTopRight = 4, kNbTopLeft = 8 };
 
 // Intra prediction modes with the availability of the neighbours folded in; they read only samples that exist.

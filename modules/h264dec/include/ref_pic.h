@@ -7,11 +7,13 @@ namespace orv::h264dec {
 
 struct H264DecFrameStore;  // the front end's; nothing here looks into it
 
+constexpr s32 kLumaBorder = 32;  // readable samples on each side of a reference picture; half of it for chroma
+
 enum H264DecPicStruct : u8 { kTopField = 1, kBottomField = 2, kFrame = 3 };
 
 struct H264DecRefPicEntry {
     // First samples of the frame or of its field. pu8RefY is null in an empty entry and names the picture in
-    // H264DecMbMotion. Around each plane lie 32 luma (16 chroma) readable samples, in lines of this picture.
+    // H264DecMbMotion. Around each plane lies its border, in lines of this picture.
     u8* pu8RefY;
     u8* pu8RefU;
     u8* pu8RefV;

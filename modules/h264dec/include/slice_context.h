@@ -95,7 +95,7 @@ struct alignas(16) H264DecLevelScale {
     u16 au16LevelScale8x8[2][6][64];  // Intra Y, Inter Y
 };
 
-constexpr s32 kSamePoc = 9999;
+constexpr s32 kSamePoc = 9999;  // no scaling: both references have the same picture order count
 
 // Everything the macroblocks of a slice need. The front end fills the first group; the rest belongs to the macroblock
 // loop and the reconstruction.
@@ -104,7 +104,7 @@ struct alignas(16) H264DecSliceContext {
     H264DecSliceParams tSlice;
     H264DecRefPicList tRefList0;  // empty in I slices
     H264DecRefPicList tRefList1;  // empty in P slices
-    // Temporal direct, by list-0 index: -1024..1023, or kSamePoc when both references have the same POC.
+    // Temporal direct, by list-0 index: -1024..1023, or kSamePoc.
     s32 al32DistScaleFactor[32];
     H264DecWeights tWeights;
     H264DecLevelScale tScale;

@@ -1,23 +1,16 @@
 // Portable copies of picture samples.
 #include <cstring>
 
+#include "common/base/copy_plane.h"
 #include "h264dec/include/kernel_forms.h"
 
 namespace orv::h264dec {
-namespace {
-
-void CopyPlane(const u8* src, ptrdiff_t srcStride, u8* dst, s32 width, s32 height) {
-    for (s32 y = 0; y < height; ++y, src += srcStride, dst += width)
-        std::memcpy(dst, src, static_cast<size_t>(width));
-}
-
-}  // namespace
 
 void H264DecCopyPicture420_c(const u8* srcY, const u8* srcU, const u8* srcV, ptrdiff_t srcYStride, u8* dstY, u8* dstU,
                              u8* dstV, s32 width, s32 height) {
-    CopyPlane(srcY, srcYStride, dstY, width, height);
-    CopyPlane(srcU, srcYStride / 2, dstU, width / 2, height / 2);
-    CopyPlane(srcV, srcYStride / 2, dstV, width / 2, height / 2);
+    CopyPlane(srcY, srcYStride, dstY, width, width, height);
+    CopyPlane(srcU, srcYStride / 2, dstU, width / 2, width / 2, height / 2);
+    CopyPlane(srcV, srcYStride / 2, dstV, width / 2, width / 2, height / 2);
 }
 
 void H264DecSaveMBNeighbour_c(H264DecSliceContext& context, s32 /*nextMbType*/) {

@@ -136,11 +136,11 @@ void ReadLuma8x8(H264DecSliceContext& context, const LevelScaler& scaler) {
 // coded_block_flag of a DC block: `bit` in u8CodedDCFlags. Missing neighbours count as coded for intra macroblocks.
 bool ReadCodedDCFlag(H264DecSliceContext& context, CabacReader& cabac, BlockCategory category, u32 bit) {
     const u32 missing = IsIntra(context.ptMBInfo->s8MbType);
-    const auto coded = [&](MbNeighbour which, const H264DecMbNbInfo& record) {
+    const auto coded = [&](H264DecNeighbour which, const H264DecMbNbInfo& record) {
         return context.u8MbAvail & which ? record.u8CodedDCFlags >> bit & 1u : missing;
     };
-    const u32 flag = cabac.Decision(kCodedBlockFlag[category] + coded(kLeft, *context.ptLeftMbNb) +
-                                    2 * coded(kTop, *context.ptTopMbNb));
+    const u32 flag = cabac.Decision(kCodedBlockFlag[category] + coded(kNbLeft, *context.ptLeftMbNb) +
+                                    2 * coded(kNbTop, *context.ptTopMbNb));
     context.ptCurMbNb->u8CodedDCFlags |= static_cast<u8>(flag << bit);
     return flag != 0;
 }

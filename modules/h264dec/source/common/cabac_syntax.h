@@ -19,8 +19,8 @@ class CabacSyntax {
         : context_(context),
           left_(*context.ptLeftMbNb),
           top_(*context.ptTopMbNb),
-          hasLeft_(context.u8MbAvail & kLeft),
-          hasTop_(context.u8MbAvail & kTop),
+          hasLeft_(context.u8MbAvail & kNbLeft),
+          hasTop_(context.u8MbAvail & kNbTop),
           lists_(context.tSlice.u8SliceType == kSliceB ? 2 : 1) {}
 
     bool Skipped();

@@ -9,17 +9,17 @@ namespace orv::h264dec {
 
 constexpr u8 kMissingSamples = 0xFF;  // the mode needs samples that do not exist
 
-// Neighbours whose samples intra prediction may use, as MbNeighbour bits.
+// Neighbours whose samples intra prediction may use, as H264DecNeighbour bits.
 inline u8 IntraNeighbours(const H264DecSliceContext& context) {
     u32 avail = context.u8MbAvail;
     if (context.tSlice.u8ConstrainedIntraPredFlag) {
-        const auto drop = [&](MbNeighbour which, const H264DecMbNbInfo& record) {
+        const auto drop = [&](H264DecNeighbour which, const H264DecMbNbInfo& record) {
             if (!IsIntra(record.s8MbType)) avail &= ~static_cast<u32>(which);
         };
-        drop(kLeft, *context.ptLeftMbNb);
-        drop(kTop, *context.ptTopMbNb);
-        drop(kTopRight, *context.ptTopRightMbNb);
-        drop(kTopLeft, *context.ptTopLeftMbNb);
+        drop(kNbLeft, *context.ptLeftMbNb);
+        drop(kNbTop, *context.ptTopMbNb);
+        drop(kNbTopRight, *context.ptTopRightMbNb);
+        drop(kNbTopLeft, *context.ptTopLeftMbNb);
     }
     return static_cast<u8>(avail);
 }
@@ -30,11 +30,12 @@ inline constexpr auto kBlockNeighbours = [] {
     for (u32 mb = 0; mb < 16; ++mb) {
         for (u32 b = 0; b < 16; ++b) {
             const auto in = [&](u32 blocks) { return (blocks >> b & 1) != 0; };
-            const bool left = !in(0x0505) || mb & kLeft;  // blocks 0, 2, 8, 10 lie at the left edge,
-            const bool top = !in(0x0033) || mb & kTop;    // 0, 1, 4, 5 at the upper one
-            const bool topLeft = b == 0 ? (mb & kTopLeft) != 0 : left && top;
-            const bool topRight = b == 5 ? (mb & kTopRight) != 0 : !in(0xA888) && top;  // 3, 7, 11, 13, 15: not yet
-            table[mb][b] = static_cast<u8>(left * kLeft | top * kTop | topRight * kTopRight | topLeft * kTopLeft);
+            const bool left = !in(0x0505) || mb & kNbLeft;  // blocks 0, 2, 8, 10 lie at the left edge,
+            const bool top = !in(0x0033) || mb & kNbTop;    // 0, 1, 4, 5 at the upper one
+            const bool topLeft = b == 0 ? (mb & kNbTopLeft) != 0 : left && top;
+            const bool topRight = b == 5 ? (mb & kNbTopRight) != 0 : !in(0xA888) && top;  // 3, 7, 11, 13, 15: not yet
+            table[mb][b] =
+                static_cast<u8>(left * kNbLeft | top * kNbTop | topRight * kNbTopRight | topLeft * kNbTopLeft);
         }
     }
     return table;
@@ -42,7 +43,7 @@ inline constexpr auto kBlockNeighbours = [] {
 
 // Kernel mode of a coded Intra 4x4 or 8x8 mode, by the samples around the block.
 inline constexpr auto kBlockKernelMode = [] {
-    constexpr u8 kNeeded[9] = {kTop, kLeft, 0, kTop, 11, 11, 11, kTop, kLeft};  // 11: left, top and top left
+    constexpr u8 kNeeded[9] = {kNbTop, kNbLeft, 0, kNbTop, 11, 11, 11, kNbTop, kNbLeft};  // 11: left, top and top left
     std::array<std::array<u8, 9>, 16> table{};
     for (u32 avail = 0; avail < 16; ++avail) {
         for (u32 mode = 0; mode < 9; ++mode) {
@@ -51,9 +52,9 @@ inline constexpr auto kBlockKernelMode = [] {
                 kernel = kMissingSamples;
             else if (mode == 2)
                 kernel = std::array<u32, 4>{11, 9, 10, 2}[avail & 3];
-            else if (mode == 3 && !(avail & kTopRight))
+            else if (mode == 3 && !(avail & kNbTopRight))
                 kernel = 12;
-            else if (mode == 7 && !(avail & kTopRight))
+            else if (mode == 7 && !(avail & kNbTopRight))
                 kernel = 13;
             table[avail][mode] = static_cast<u8>(kernel);
         }
@@ -63,14 +64,14 @@ inline constexpr auto kBlockKernelMode = [] {
 
 // Intra 16x16 modes: 0 vertical, 1 horizontal, 2 DC, 3 plane.
 constexpr u8 MapIntra16x16Mode(u32 avail, u32 mode) {
-    constexpr u8 kNeeded[4] = {kTop, kLeft, 0, 11};
+    constexpr u8 kNeeded[4] = {kNbTop, kNbLeft, 0, 11};
     if ((avail & kNeeded[mode]) != kNeeded[mode]) return kMissingSamples;
     return static_cast<u8>(mode == 2 ? std::array<u32, 4>{6, 4, 5, 2}[avail & 3] : mode);
 }
 
 // intra_chroma_pred_mode: 0 DC, 1 horizontal, 2 vertical, 3 plane.
 constexpr u8 H264DecMapIntraPredMode(u32 avail, u32 mode) {
-    constexpr u8 kNeeded[4] = {0, kLeft, kTop, 11};
+    constexpr u8 kNeeded[4] = {0, kNbLeft, kNbTop, 11};
     if ((avail & kNeeded[mode]) != kNeeded[mode]) return kMissingSamples;
     return static_cast<u8>(mode == 0 ? std::array<u32, 4>{6, 4, 5, 0}[avail & 3] : mode);
 }

@@ -18,10 +18,10 @@ void PrepareMacroblock(H264DecSliceContext& context) {
     // A slice is a run of macroblocks, so their number tells how far back it reaches.
     const s32 width = context.tPic.u16PicWidthInMbs, x = context.u16MbX;
     const s32 before = context.l32CurMbAddr - context.tSlice.l32FirstMbInSlice;
-    const auto reaches = [&](s32 back, MbNeighbour which) { return before >= back ? u32{which} : 0; };
-    u32 avail = reaches(width, kTop);
-    if (x > 0) avail |= reaches(1, kLeft) | reaches(width + 1, kTopLeft);
-    if (x + 1 < width) avail |= reaches(width - 1, kTopRight);
+    const auto reaches = [&](s32 back, H264DecNeighbour which) { return before >= back ? u32{which} : 0; };
+    u32 avail = reaches(width, kNbTop);
+    if (x > 0) avail |= reaches(1, kNbLeft) | reaches(width + 1, kNbTopLeft);
+    if (x + 1 < width) avail |= reaches(width - 1, kNbTopRight);
     context.u8MbAvail = static_cast<u8>(avail);
     context.ptCurMbNb->u16SliceNum = static_cast<u16>(context.l32SliceNum);
 

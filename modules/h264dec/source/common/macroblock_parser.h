@@ -114,12 +114,12 @@ class MacroblockParser {
     // Modes of Intra 4x4 and 8x8 blocks; false when one needs samples that are missing.
     bool ParseBlockModes() {
         s8 cache[40];
-        const auto fill = [&](MbNeighbour which, const H264DecMbEdge& edge, s32 cell, s32 step) {
+        const auto fill = [&](H264DecNeighbour which, const H264DecMbEdge& edge, s32 cell, s32 step) {
             for (s32 i = 0; i < 4; ++i)
                 cache[cell + i * step] = mb_.u8NbAvail & which ? edge.as8IntraMode[i] : s8{-1};
         };
-        fill(kTop, context_.ptTopMbNb->tBottom, 4, 1);
-        fill(kLeft, context_.ptLeftMbNb->tRight, 11, 8);
+        fill(kNbTop, context_.ptTopMbNb->tBottom, 4, 1);
+        fill(kNbLeft, context_.ptLeftMbNb->tRight, 11, 8);
 
         const bool whole = mb_.u8Transform8x8Flag;
         u8* const kernelModes = motion_.tIntra.au8IntraKernelMode;

@@ -22,8 +22,6 @@ struct NeighbourMotion {
     H264DecMv mv;
 };
 
-enum MbNeighbour : u8 { kLeft = 1, kTop = 2, kTopRight = 4, kTopLeft = 8 };  // bits of u8MbAvail
-
 // Gives one list's motion to `kBlocks` 4x4 blocks of the current macroblock: to one, a quadrant or all.
 template <s32 kBlocks>
 [[gnu::always_inline]] inline void StoreMotion(H264DecSliceContext& context, s32 list, u32 first, H264DecMv mv,
@@ -38,10 +36,10 @@ template <s32 kBlocks>
 }
 
 // One block of a neighbouring macroblock.
-inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, MbNeighbour which, s32 list, s32 block) {
+inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, H264DecNeighbour which, s32 list, s32 block) {
     if (!(context.u8MbAvail & which)) return {H264DEC_REF_UNAVAILABLE, {0, 0}};
     const s32 above = -context.tPic.l32MotionPitch;
-    const s32 record = which == kLeft ? -1 : which == kTop ? above : which == kTopRight ? above + 1 : above - 1;
+    const s32 record = which == kNbLeft ? -1 : which == kNbTop ? above : which == kNbTopRight ? above + 1 : above - 1;
     const H264DecMbMotion& motion = context.ptMBInfo->ptMotion[record];
     return {motion.RefIdx(list)[block], motion.Mvs(list)[block]};
 }
@@ -51,10 +49,10 @@ struct MbNeighbourMotion {
     NeighbourMotion a, b, c;
 
     MbNeighbourMotion(const H264DecSliceContext& context, s32 list)
-        : a(LoadNeighbour(context, kLeft, list, kRightColumn[0])),
-          b(LoadNeighbour(context, kTop, list, kBottomRow[0])),
-          c(context.u8MbAvail & kTopRight ? LoadNeighbour(context, kTopRight, list, kBottomRow[0])
-                                          : LoadNeighbour(context, kTopLeft, list, kBottomRow[3])) {}
+        : a(LoadNeighbour(context, kNbLeft, list, kRightColumn[0])),
+          b(LoadNeighbour(context, kNbTop, list, kBottomRow[0])),
+          c(context.u8MbAvail & kNbTopRight ? LoadNeighbour(context, kNbTopRight, list, kBottomRow[0])
+                                            : LoadNeighbour(context, kNbTopLeft, list, kBottomRow[3])) {}
 };
 
 inline s16 Median(s16 a, s16 b, s16 c) {

@@ -16,6 +16,4 @@ u32 H264DecReconInter(H264DecSliceContext& context);  // 0 or an error code
 // the validity map.
 void H264DecExtendBorders(const H264DecPictureState& picture, s32 mbRow);
 
-constexpr s32 kLumaBorder = 32;  // samples on each side of a reference picture; half of that for chroma
-
 }  // namespace orv::h264dec

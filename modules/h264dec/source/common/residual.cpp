@@ -9,8 +9,8 @@ void FillNnzCache(H264DecSliceContext& context, u8 missing) {
     std::memset(cells, 0, sizeof(context.au8NnzCache));
     u8 none[8];
     std::memset(none, missing, 8);
-    const u8* const top = context.u8MbAvail & kTop ? context.ptTopMbNb->tBottom.au8Nnz : none;
-    const u8* const left = context.u8MbAvail & kLeft ? context.ptLeftMbNb->tRight.au8Nnz : none;
+    const u8* const top = context.u8MbAvail & kNbTop ? context.ptTopMbNb->tBottom.au8Nnz : none;
+    const u8* const left = context.u8MbAvail & kNbLeft ? context.ptLeftMbNb->tRight.au8Nnz : none;
     std::memcpy(cells + 4, top, 4);
     std::memcpy(cells + 1, top + 4, 2);
     std::memcpy(cells + 25, top + 6, 2);

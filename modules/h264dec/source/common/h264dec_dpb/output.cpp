@@ -1,5 +1,4 @@
-#include <cstring>
-
+#include "common/base/copy_plane.h"
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/kernels.h"
 
@@ -16,11 +15,11 @@ struct OutputPlane {
 
 // Rows of the upper and of the lower half in turn
 void WeavePlane(const OutputPlane& plane) {
-    for (s32 y = 0; y < plane.height; ++y) {
-        const ptrdiff_t row = y / 2 + (y & 1 ? plane.height / 2 : 0);
-        std::memcpy(plane.out + ptrdiff_t{y} * plane.width, plane.source + row * plane.stride,
-                    static_cast<size_t>(plane.width));
-    }
+    const s32 lower = plane.height / 2;
+    const ptrdiff_t pitch = 2 * ptrdiff_t{plane.width};
+    CopyPlane(plane.source, plane.stride, plane.out, pitch, plane.width, plane.height - lower);
+    CopyPlane(plane.source + ptrdiff_t{lower} * plane.stride, plane.stride, plane.out + plane.width, pitch, plane.width,
+              lower);
 }
 
 void DeinterlacePlane(const H264DecMTDecoder& decoder, DecDeinterlaceKernel* kernel, const OutputPlane& plane,

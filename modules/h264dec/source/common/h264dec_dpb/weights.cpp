@@ -6,8 +6,6 @@
 namespace orv::h264dec {
 namespace {
 
-constexpr s32 kSamePoc = 9999;  // no scaling: both references have the same picture order count
-
 s32 EntryPoc(const H264DecRefPicEntry& entry) {
     return entry.u8RefStruct == kFrame      ? std::min(entry.l32TopPoc, entry.l32BottomPoc)
            : entry.u8RefStruct == kTopField ? entry.l32TopPoc
