@@ -25,16 +25,17 @@ function(orv_add_module name)
     endforeach()
 endfunction()
 
-# Adds the tests in the current folder as one program that links the insides of the named modules.
+# Adds the tests in the current folder as one program that links the insides of common, runtime and the named modules.
 # A codec that is not named is missing from the registries, so a test may put its own in that place.
 function(orv_add_test name)
     cmake_parse_arguments(arg "" "TIMEOUT" "MODULES" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
     add_executable(${name}_test ${sources})
+    list(APPEND arg_MODULES common runtime)
     if(videounit IN_LIST arg_MODULES)
         list(APPEND arg_MODULES imagelib) # the frame calls its modules by name
-        list(REMOVE_DUPLICATES arg_MODULES)
     endif()
+    list(REMOVE_DUPLICATES arg_MODULES)
     foreach(module IN LISTS arg_MODULES)
         target_link_libraries(${name}_test PRIVATE orv_${module})
     endforeach()

@@ -1,4 +1,4 @@
-#include "videounit/include/dec_color_convert.h"
+#include "runtime/include/dec_color_convert.h"
 
 #include <gtest/gtest.h>
 
@@ -6,8 +6,8 @@
 #include <numeric>
 #include <vector>
 
+#include "runtime/include/dec_deinterlace.h"
 #include "support/kernel_harness.h"
-#include "videounit/include/dec_deinterlace.h"
 
 namespace orv {
 namespace {

@@ -1,12 +1,12 @@
-#include "videounit/include/dec_deinterlace.h"
+#include "runtime/include/dec_deinterlace.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <vector>
 
+#include "runtime/source/c/dec_deinterlace_lines.h"
 #include "support/kernel_harness.h"
-#include "videounit/source/c/dec_deinterlace_lines.h"
 
 namespace orv {
 namespace {

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv::test {
 

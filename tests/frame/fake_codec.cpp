@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "common/errors/error_names.h"
-#include "videounit/include/codec_module.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/codec_module.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv {
 

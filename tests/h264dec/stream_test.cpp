@@ -3,8 +3,8 @@
 #include "decoder_fixture.h"
 #include "h264dec/include/errors.h"
 #include "h264dec/include/kernels.h"
+#include "runtime/include/cpu_features.h"
 #include "support/stream_files.h"
-#include "videounit/include/cpu_features.h"
 
 namespace orv {
 namespace {

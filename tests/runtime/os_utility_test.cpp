@@ -1,10 +1,10 @@
-#include "videounit/include/os_utility.h"
+#include "runtime/include/os_utility.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv {
 namespace {

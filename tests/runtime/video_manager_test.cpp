@@ -1,11 +1,11 @@
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <cstring>
 
-#include "videounit/include/memory_plan.h"
+#include "runtime/include/memory_plan.h"
 
 namespace orv {
 namespace {

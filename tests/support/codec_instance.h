@@ -7,8 +7,8 @@
 
 #include <gtest/gtest.h>
 
-#include "videounit/include/codec_module.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/codec_module.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv::test {
 

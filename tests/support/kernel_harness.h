@@ -23,7 +23,7 @@
 #include <vector>
 
 #include "common/base/types.h"
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv::test {
 

@@ -1,17 +1,17 @@
 // A decoder instance.
 #pragma once
 
-#include "common/frame_ring/frame_ring.h"
 #include "h264dec/include/sei.h"
 #include "h264dec/include/sub_decoder.h"
 #include "orvcodec/orvcodec.h"
-#include "videounit/include/dec_deinterlace.h"
+#include "runtime/include/dec_deinterlace.h"
+#include "runtime/include/dec_workers.h"
+#include "runtime/include/frame_ring.h"
 
 namespace orv::h264dec {
 
 constexpr s32 kNoBuffer = -1;
 constexpr u32 kNoIdrPicture = ~0u;
-constexpr s64 kThreadedPixels = 901120;  // pictures from this size on are decoded in parallel
 
 // What GetMemSize and Open derive from the parameter record.
 struct H264DecConfig {

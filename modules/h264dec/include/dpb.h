@@ -9,8 +9,8 @@
 // collected in decoding order, a complete picture has no unfinished one before it.
 #pragma once
 
-#include "common/frame_ring/row_progress.h"
 #include "h264dec/include/slice_header.h"
+#include "runtime/include/row_progress.h"
 
 namespace orv::h264dec {
 

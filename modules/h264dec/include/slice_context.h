@@ -18,7 +18,7 @@
 #include "h264dec/include/recon_state.h"
 #include "h264dec/include/ref_pic.h"
 #include "orvcodec/orvcodec.h"
-#include "videounit/include/memory_plan.h"
+#include "runtime/include/memory_plan.h"
 
 namespace orv::h264dec {
 

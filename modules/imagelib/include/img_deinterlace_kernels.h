@@ -2,7 +2,7 @@
 // other modes are those of the decoder deinterlacer.
 #pragma once
 
-#include "videounit/include/dec_deinterlace.h"
+#include "runtime/include/dec_deinterlace.h"
 
 namespace orv {
 

@@ -9,7 +9,7 @@
 
 #include "common/base/types.h"
 #include "orvcodec/orvcodec.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv {
 

@@ -4,7 +4,7 @@
 #include "common/errors/error_names.h"
 #include "common/jpeg/huffman_table.h"
 #include "jpegdec/include/jpeg_reader.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv::jpegdec {
 

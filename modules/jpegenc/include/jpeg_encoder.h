@@ -4,7 +4,7 @@
 #include "common/errors/error_names.h"
 #include "jpegenc/include/jpeg_block.h"
 #include "jpegenc/include/jpeg_writer.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv::jpegenc {
 

@@ -1,6 +1,6 @@
 #include "h264dec/include/kernel_forms.h"
 #include "h264dec/include/macroblock_layer.h"
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv::h264dec {
 

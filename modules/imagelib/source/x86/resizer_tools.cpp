@@ -1,5 +1,5 @@
 #include "imagelib/source/x86/resizer_rows.h"
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv::resizer {
 namespace {

@@ -1,5 +1,5 @@
 #include "jpegdec/include/jpeg_idct.h"
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv::jpegdec {
 

@@ -1,5 +1,5 @@
 #include "jpegenc/include/jpeg_block.h"
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv::jpegenc {
 

@@ -1,8 +1,8 @@
 // The codec of an instance. It lies in a region of the arena of its own, where another one can take over.
 #pragma once
 
-#include "videounit/include/codec_module.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/codec_module.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv {
 

@@ -3,7 +3,7 @@
 
 #include <new>
 
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv {
 

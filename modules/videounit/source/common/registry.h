@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "videounit/include/codec_module.h"
+#include "runtime/include/codec_module.h"
 
 namespace orv {
 

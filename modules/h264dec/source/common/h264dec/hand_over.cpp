@@ -48,7 +48,7 @@ u32 CheckSize(const H264DecConfig& config, const H264DecSPS& sps) {
 
 // Makes the picture buffer fit the sequence; the references are lost when it changes.
 u32 FitBuffer(H264DecMTDecoder& decoder, const H264DecSPS& sps, u32& result) {
-    const bool threading = decoder.tConfig.u8Threaded && s64{sps.l32Width} * sps.l32Height >= kThreadedPixels;
+    const bool threading = decoder.tConfig.u8Threaded && DecUsesWorkers(s64{sps.l32Width} * sps.l32Height);
     if (decoder.l32DpbWidth == sps.l32Width && decoder.l32DpbHeight == sps.l32Height &&
         decoder.l32DpbRefs == sps.u8MaxNumRefFrames && decoder.u8Threading == threading)
         return 0;

@@ -8,22 +8,16 @@
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
 #include "h264dec/include/kernels.h"
-#include "videounit/include/codec_module.h"
+#include "runtime/include/codec_module.h"
 
 namespace orv::h264dec {
 namespace {
 
 constexpr s32 kMaxSide = 32768;  // of any picture that a stream can describe
-constexpr s32 kMaxThreads = FrameRing::kMaxMembers - 1;
 
 template <class Item>
 Item* FindItem(const VidDecParam& param, u32 type) {
     return FindParamItem<Item>(param.tCodec.ptExtension, type);
-}
-
-s32 ThreadCount(const VidDecParam& param) {
-    const auto* item = FindItem<VidDecThreadItem>(param, VID_ITEM_DEC_THREADS);
-    return item && item->l32On == 1 ? std::max(item->l32Count, 2) : 2;
 }
 
 // The sizes that the memory estimate counts with: one macroblock more where a side is no multiple of 16.
@@ -41,8 +35,8 @@ H264DecConfig MakeConfig(const VidDecParam& param) {
     config.l32CodedWidth = AlignUp(width, 16) + 16;
     config.l32CodedHeight = AlignUp(height, 16) + 16;
     config.l32BufferBytes = s64{width} * height > 2088960 ? 0x400000 : 0x100000;
-    config.l32Threads = std::min(ThreadCount(param), kMaxThreads);
-    config.u8Threaded = paddedWidth * paddedHeight >= kThreadedPixels;
+    config.l32Threads = DecWorkerCount(param);
+    config.u8Threaded = DecUsesWorkers(paddedWidth * paddedHeight);
 
     const bool televisionSize = (paddedWidth == 352 || paddedWidth == 704 || paddedWidth == 720) &&
                                 (paddedHeight == 480 || paddedHeight == 576);
@@ -154,9 +148,7 @@ u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     if (!manager) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PVMENHANDLE"];
     DecPostProcInit();
     H264DecGlobalInit();
-    // A host that asks for too many threads learns how many it gets.
-    auto* threads = FindItem<VidDecThreadItem>(*param, VID_ITEM_DEC_THREADS);
-    if (threads && threads->l32On == 1 && threads->l32Count > kMaxThreads) threads->l32Count = kMaxThreads;
+    DecTellWorkerCount(*param);
 
     const H264DecConfig config = MakeConfig(*param);
     H264DecMTDecoder* decoder = nullptr;
@@ -209,7 +201,7 @@ s64 DocumentedMemSize(const VidDecParam& param) {
     const s64 buffer = config.l32BufferBytes + 16;
     const s64 subDecoder = width / 16 * 96 + 2 * width + 95756 + buffer;
     const s64 deinterlace = config.l32DeinterlaceWidth ? width * height / 2 + 10 * s64{config.l32MaxWidth} + 32 : 0;
-    return buffer + subDecoder * (s64{ThreadCount(param)} + 1) + deinterlace + 800624;
+    return buffer + subDecoder * (s64{DecWorkersAsked(param)} + 1) + deinterlace + 800624;
 }
 
 u32 H264DecoderGetMemSize(const VidDecParam* param, s32* bytes) {

@@ -4,7 +4,7 @@
 #include "common/params/param_items.h"
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
-#include "videounit/include/codec_module.h"
+#include "runtime/include/codec_module.h"
 
 namespace orv::h264dec {
 namespace {

@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "h264dec/include/dpb.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv::h264dec {
 namespace {

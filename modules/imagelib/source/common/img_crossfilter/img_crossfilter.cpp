@@ -3,7 +3,7 @@
 #include "common/errors/error_names.h"
 #include "common/version/version_text.h"
 #include "imagelib/include/img_crossfilter_kernels.h"
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv {
 

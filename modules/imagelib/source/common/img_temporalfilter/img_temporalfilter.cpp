@@ -4,7 +4,7 @@
 #include "common/params/debug_command.h"
 #include "common/version/version_text.h"
 #include "imagelib/include/img_temporalfilter_kernels.h"
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv {
 

@@ -5,8 +5,8 @@
 
 #include "common/version/version_text.h"
 #include "jpegdec/include/jpeg_idct.h"
-#include "videounit/include/codec_module.h"
-#include "videounit/include/memory_plan.h"
+#include "runtime/include/codec_module.h"
+#include "runtime/include/memory_plan.h"
 
 namespace orv {
 namespace jpegdec {

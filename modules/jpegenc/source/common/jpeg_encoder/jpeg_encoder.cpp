@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "common/version/version_text.h"
-#include "videounit/include/codec_module.h"
-#include "videounit/include/memory_plan.h"
+#include "runtime/include/codec_module.h"
+#include "runtime/include/memory_plan.h"
 
 namespace orv {
 namespace jpegenc {

@@ -1,4 +1,4 @@
-#include "videounit/source/c/dec_deinterlace_lines.h"
+#include "runtime/source/c/dec_deinterlace_lines.h"
 
 namespace orv {
 

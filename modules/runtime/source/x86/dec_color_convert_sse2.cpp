@@ -1,6 +1,6 @@
 #include "common/interlace/comb_repair.h"
 #include "common/simd/vectors.h"
-#include "videounit/source/c/dec_color_convert_bgr.h"
+#include "runtime/source/c/dec_color_convert_bgr.h"
 
 namespace orv {
 

@@ -1,7 +1,7 @@
-#include "videounit/include/dec_deinterlace.h"
+#include "runtime/include/dec_deinterlace.h"
 
-#include "videounit/include/cpu_features.h"
-#include "videounit/include/dec_color_convert.h"
+#include "runtime/include/cpu_features.h"
+#include "runtime/include/dec_color_convert.h"
 
 namespace orv {
 

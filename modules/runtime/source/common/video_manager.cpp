@@ -1,11 +1,11 @@
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <new>
 
-#include "videounit/include/os_utility.h"
+#include "runtime/include/os_utility.h"
 
 namespace orv {
 namespace {

@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "videounit/include/os_utility.h"
+#include "runtime/include/os_utility.h"
 
 namespace orv {
 

@@ -10,7 +10,7 @@
 #pragma once
 
 #include "common/base/types.h"
-#include "videounit/include/video_manager.h"
+#include "runtime/include/video_manager.h"
 
 namespace orv {
 

@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "videounit/include/dec_deinterlace.h"
+#include "runtime/include/dec_deinterlace.h"
 
 namespace orv {
 namespace {

@@ -1,5 +1,5 @@
 #include "common/interlace/comb_repair.h"
-#include "videounit/source/c/dec_color_convert_bgr.h"
+#include "runtime/source/c/dec_color_convert_bgr.h"
 
 namespace orv {
 

@@ -1,7 +1,7 @@
 // From planar 4:2:0 to blue, green and red, at the precision that the including file chooses.
 #pragma once
 
-#include "videounit/include/dec_color_convert.h"
+#include "runtime/include/dec_color_convert.h"
 
 namespace orv {
 namespace {

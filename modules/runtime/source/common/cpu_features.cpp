@@ -1,4 +1,4 @@
-#include "videounit/include/cpu_features.h"
+#include "runtime/include/cpu_features.h"
 
 #include <cpuid.h>
 #include <mmintrin.h>

@@ -1,5 +1,5 @@
 #include "common/simd/vectors.h"
-#include "videounit/source/c/dec_deinterlace_lines.h"
+#include "runtime/source/c/dec_deinterlace_lines.h"
 
 namespace orv {
 namespace {

@@ -1,11 +1,11 @@
-#include "common/frame_ring/frame_ring.h"
+#include "runtime/include/frame_ring.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <vector>
 
-#include "common/frame_ring/row_progress.h"
+#include "runtime/include/row_progress.h"
 
 namespace orv {
 namespace {

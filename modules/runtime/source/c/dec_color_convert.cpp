@@ -1,4 +1,4 @@
-#include "videounit/include/dec_color_convert.h"
+#include "runtime/include/dec_color_convert.h"
 
 #include <initializer_list>
 

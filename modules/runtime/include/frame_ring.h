@@ -12,7 +12,7 @@
 #pragma once
 
 #include "common/base/types.h"
-#include "videounit/include/os_utility.h"
+#include "runtime/include/os_utility.h"
 
 namespace orv {
 
@@ -36,7 +36,10 @@ class FrameRing {
     void* Next() const { return workers_[next_].member; }
     void Start();
     bool Full() const { return inFlight_ == count_ - 1; }
-    void* Collect();  // waits for the oldest picture in flight; null when there is none
+    // The oldest picture in flight, null when there is none: Collect waits for it, CollectFinished gives it only when
+    // its worker has finished.
+    void* Collect() { return CollectWithin(kOSWaitForever); }
+    void* CollectFinished() { return CollectWithin(0); }
 
  private:
     struct Worker {
@@ -49,6 +52,7 @@ class FrameRing {
     };
 
     static u32 Run(void* worker);
+    void* CollectWithin(s32 milliseconds);
 
     Worker workers_[kMaxMembers];
     s32 count_;
@@ -105,10 +109,10 @@ inline void FrameRing::Start() {
     OSSetSem(worker.commandSem);
 }
 
-inline void* FrameRing::Collect() {
+inline void* FrameRing::CollectWithin(s32 milliseconds) {
     if (inFlight_ == 0) return nullptr;
     Worker& oldest = workers_[(next_ + count_ - inFlight_) % count_];
-    OSWaitSem(oldest.doneSem, kOSWaitForever);
+    if (OSWaitSem(oldest.doneSem, milliseconds) == OS_WAIT_TIMEOUT) return nullptr;
     --inFlight_;
     return oldest.member;
 }
