@@ -1,46 +1,40 @@
 #include "access_units.h"
 
-#include <algorithm>
+#include <cstring>
+#include <utility>
 
 namespace {
-
-// The place of the next 00 00 01 from the given place on, or the end.
-size_t FindStartCode(Bytes bytes, size_t from) {
-    static constexpr uint8_t kCode[] = {0, 0, 1};
-    const auto found = std::search(bytes.begin() + static_cast<ptrdiff_t>(std::min(from, bytes.size())), bytes.end(),
-                                   std::begin(kCode), std::end(kCode));
-    return static_cast<size_t>(found - bytes.begin());
+constexpr size_t kStartCodeBytes = 3;
 }
 
-}  // namespace
+AccessUnits::AccessUnits(ByteSpan stream, StreamSyntax syntax)
+    : stream_(stream), syntax_(std::move(syntax)), nextUnit_(syntax_.role ? FindStartCode(0) : stream.size()) {}
 
-UnitRole H264UnitRole(Bytes unit) {
-    const int type = unit.empty() ? 0 : unit[0] & 31;
-    if (type == 1 || type == 2 || type == 5) {
-        // The slice header starts with the number of its first macroblock; 0 is a single 1 bit.
-        const bool first = unit.size() > 1 && unit[1] & 0x80;
-        return first ? UnitRole::kFirst : UnitRole::kMore;
+// The place of the next start code from the given place on, or the end.
+size_t AccessUnits::FindStartCode(size_t from) const {
+    for (; from + kStartCodeBytes <= stream_.size(); ++from) {
+        const auto* zero = static_cast<const uint8_t*>(std::memchr(&stream_[from], 0, stream_.size() - from - 2));
+        if (!zero) break;
+        from = static_cast<size_t>(zero - stream_.data());
+        if (zero[1] == 0 && (zero[2] & syntax_.codeMask) == syntax_.code) return from;
     }
-    return (type >= 6 && type <= 9) || (type >= 14 && type <= 18) ? UnitRole::kPrefix : UnitRole::kMore;
+    return stream_.size();
 }
 
-Bytes AccessUnits::Next() {
-    size_t end = rest_.size();
-    if (role_) {
-        bool hasPicture = false;
-        for (size_t start = FindStartCode(rest_, 0); start < rest_.size();) {
-            const size_t next = FindStartCode(rest_, start + 3);
-            const UnitRole role = role_(rest_.subspan(start + 3, next - start - 3));
-            if (hasPicture && role != UnitRole::kMore) {
-                // A start code of four bytes begins with the zero before it.
-                end = start > 0 && rest_[start - 1] == 0 ? start - 1 : start;
-                break;
-            }
-            hasPicture |= role == UnitRole::kFirst;
-            start = next;
-        }
+ByteSpan AccessUnits::TakeUpTo(size_t end) {
+    const size_t start = std::exchange(taken_, end);
+    return stream_.subspan(start, end - start);
+}
+
+ByteSpan AccessUnits::Next() {
+    while (nextUnit_ < stream_.size()) {
+        const size_t start = nextUnit_, header = start + kStartCodeBytes;
+        nextUnit_ = FindStartCode(header);
+        const UnitRole role =
+            nextUnit_ > header ? syntax_.role(stream_.subspan(header, nextUnit_ - header)) : UnitRole::kOther;
+        const bool endsPicture = hasPicture_ && (role == UnitRole::kFirst || role == UnitRole::kPrefix);
+        if (role != UnitRole::kOther) hasPicture_ = role != UnitRole::kPrefix;
+        if (endsPicture) return TakeUpTo(syntax_.longStartCodes && stream_[start - 1] == 0 ? start - 1 : start);
     }
-    const Bytes unit = rest_.first(end);
-    rest_ = rest_.subspan(end);
-    return unit;
+    return TakeUpTo(stream_.size());
 }

@@ -3,29 +3,48 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 
-using Bytes = std::span<const uint8_t>;
+using ByteSpan = std::span<const uint8_t>;
 
 // What a unit behind a start code is to the picture before it.
 enum class UnitRole {
     kFirst,   // the first unit of a picture's data
     kMore,    // more data of the same picture
     kPrefix,  // belongs to the picture that follows
+    kOther,   // stays with what precedes it
 };
-using UnitRoleOf = UnitRole (*)(Bytes unit);
 
-UnitRole H264UnitRole(Bytes unit);
+struct StreamSyntax {
+    std::function<UnitRole(ByteSpan unit)> role;  // sees every unit once, in order; empty: a stream is one piece
+    bool longStartCodes = false;                  // a zero before a start code belongs to it
+    uint8_t code = 0x01, codeMask = 0xFF;         // the byte that follows the two zeros of a start code
+};
+
+StreamSyntax JpegSyntax();
+StreamSyntax H264Syntax();
+StreamSyntax H265Syntax();
+StreamSyntax Mpeg4Syntax();
+StreamSyntax H263Syntax();
+StreamSyntax Mpeg2Syntax();
+StreamSyntax SvacSyntax();
+StreamSyntax Svac2Syntax();
 
 class AccessUnits {
  public:
-    // Without a role every stream is one piece.
-    AccessUnits(Bytes stream, UnitRoleOf role) : rest_(stream), role_(role) {}
+    AccessUnits(ByteSpan stream, StreamSyntax syntax);
 
     // The next piece, start codes included; empty at the end.
-    Bytes Next();
+    ByteSpan Next();
 
  private:
-    Bytes rest_;
-    UnitRoleOf role_;
+    size_t FindStartCode(size_t from) const;
+    ByteSpan TakeUpTo(size_t end);
+
+    ByteSpan stream_;
+    StreamSyntax syntax_;
+    size_t taken_ = 0;
+    size_t nextUnit_;  // the first start code that has not been looked at
+    bool hasPicture_ = false;
 };

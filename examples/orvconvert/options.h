@@ -18,6 +18,8 @@ struct Options {
     double rate = 0;           // pictures a second; 0: as the input says, else 25
     int bitRate = 0;           // kbit/s
     int qp = 0;
+    int keyInterval = 50;
+    int tools = 0;
     int quality = 90;  // of JPEG pictures
     int threads = 0;
     long frames = 0;   // stop after so many pictures

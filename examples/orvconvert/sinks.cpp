@@ -2,12 +2,10 @@
 
 #include <orvcodec/orvcodec.h>
 
-#include <algorithm>
 #include <cmath>
-#include <vector>
 
 #include "common/md5/md5.h"
-#include "formats.h"
+#include "encoder_record.h"
 
 namespace {
 
@@ -66,16 +64,25 @@ class EncodedSink : public PictureSink {
 
     void Put(const Picture& picture) override {
         if (picture.size != input_) Open(picture.size);
-        VidEncInput input = {picture.data, 0, 0};
-        VidEncOutput output = {stream_.data(), 0, 0};
-        if (const uint32_t error = VideoUnitEncoderProcess(encoder_, &input, &output))
-            Fail("encoding failed: " + ErrorName(error));
-        file_.Write(stream_.data(), static_cast<size_t>(output.l32Bytes));
+        // An encoder that refuses a picture as too large takes a coarser quantiser the next time.
+        constexpr int kTries = 16;
+        uint32_t error = Encode(picture);
+        for (int tries = 1; error && tries < kTries; ++tries)
+            error = Encode(picture);
+        if (error) Fail("encoding failed: " + ErrorName(error));
     }
 
     void Finish() override { file_.Finish(); }
 
  private:
+    uint32_t Encode(const Picture& picture) {
+        const VidEncInput input = {picture.data, 0, 0};
+        VidEncOutput output = {stream_.get(), 0, 0};
+        const uint32_t error = VideoUnitEncoderProcess(encoder_, &input, &output);
+        if (!error) file_.Write(stream_.get(), static_cast<size_t>(output.l32Bytes));
+        return error;
+    }
+
     void Close() {
         if (encoder_) VideoUnitEncoderClose(encoder_);
         encoder_ = nullptr;
@@ -84,19 +91,10 @@ class EncodedSink : public PictureSink {
     void Open(Size input) {
         Close();
         input_ = input;
-        const Size size = options_.size ? options_.size : input;
-        VidEncParam param = {};
-        param.tCodec.u32CodecId = format_.codecId;
-        param.tCodec.l32Width = size.width;
-        param.tCodec.l32Height = size.height;
-        param.tCodec.l32FrameRate = param.tCodec.l32FrameRateMin = param.tCodec.l32CaptureRate =
-            std::max(1, static_cast<int>(std::lround(rate_)));
-        param.tCodec.l32ToolFlags = options_.quality;
-        param.tInput = {VID_YUV_420, VID_IMAGE_FRAME, input.width, input.height, input.width, input.width / 2};
-        param.tPicture = {VID_YUV_420, VID_IMAGE_FRAME, size.width, size.height, size.width, size.width / 2};
-        if (const uint32_t error = VideoUnitEncoderOpen(&encoder_, &param))
+        EncoderRecord record(format_, options_, input, rate_);
+        if (const uint32_t error = VideoUnitEncoderOpen(&encoder_, record.Param()))
             Fail("the encoder does not open: " + ErrorName(error));
-        stream_.resize(static_cast<size_t>(VID_JPEG_MAX_BYTES(size.width, size.height)));
+        stream_ = std::make_unique_for_overwrite<uint8_t[]>(record.StreamBytes());
     }
 
     const StreamFormat& format_;
@@ -105,7 +103,7 @@ class EncodedSink : public PictureSink {
     OutputFile file_;
     Size input_;
     VideoUnitEncoder* encoder_ = nullptr;
-    std::vector<uint8_t> stream_;
+    std::unique_ptr<uint8_t[]> stream_;
 };
 
 bool HasEncoder(const StreamFormat& format) {

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <sstream>
+#include <utility>
 #include <vector>
 
 #include "formats.h"
@@ -80,12 +81,15 @@ std::string ErrorName(uint32_t code) {
 class DecodedSource : public PictureSource {
  public:
     DecodedSource(const StreamFormat& format, const Options& options)
-        : file_(options.input), units_({file_.begin(), file_.end()}, format.unitRole), output_(options.size) {
+        : format_(format),
+          file_(options.input),
+          units_({file_.begin(), file_.end()}, format.syntax()),
+          output_(options.size) {
         VidDecParam param = {};
         param.tCodec.u32CodecId = format.codecId;
         param.tCodec.l32MaxWidth = options.maxSize.width;
         param.tCodec.l32MaxHeight = options.maxSize.height;
-        if (options.threads) param.tCodec.ptExtension = &threads_;
+        if (options.threads && format.decodesInParallel) param.tCodec.ptExtension = &threads_;
         threads_ = {VID_ITEM_DEC_THREADS, 1, options.threads};
         if (output_)
             param.tOutput = {VID_YUV_420,    VID_IMAGE_FRAME, output_.width,
@@ -101,25 +105,7 @@ class DecodedSource : public PictureSource {
 
     ~DecodedSource() override { VideoUnitDecoderClose(decoder_); }
 
-    std::optional<Picture> Next() override {
-        while (!drained_) {
-            VidDecInput input = {};
-            const Bytes unit = units_.Next();
-            input.pu8Stream = unit.data();
-            input.l32Length = static_cast<int32_t>(unit.size());
-            input.u8Flush = unit.empty();
-            VidDecOutput output = {};
-            output.pu8Picture = picture_.data();
-            const uint32_t result = VideoUnitDecoderProcess(decoder_, &input, &output);
-            if (result == 0 && output_) return Picture{picture_.data(), output_};
-            if (result == 0) return Complete({output.l32Width, output.l32Height});
-            if (result != VID_NO_PICTURE) {
-                if (errors_++ == 0) firstError_ = ErrorName(result);
-            }
-            drained_ = unit.empty();
-        }
-        return std::nullopt;
-    }
+    std::optional<Picture> Next() override { return format_.codecId == VID_CODEC_MPEG2 ? NextShown() : NextDecoded(); }
 
     void Finish() override {
         if (errors_)
@@ -127,6 +113,40 @@ class DecodedSource : public PictureSource {
     }
 
  private:
+    std::optional<Picture> NextDecoded() {
+        // Only pictures that were in flight can fail at the flush: a decoder that fails more often will not stop.
+        constexpr int kMostFailedFlushes = 32;
+        while (!drained_) {
+            VidDecInput input = {};
+            const ByteSpan unit = units_.Next();
+            input.pu8Stream = unit.data();
+            input.l32Length = static_cast<int32_t>(unit.size());
+            input.u8Flush = unit.empty();
+            input.u32Flags = format_.decoderFlags;
+            VidDecOutput output = {};
+            output.pu8Picture = picture_.data();
+            const uint32_t result = VideoUnitDecoderProcess(decoder_, &input, &output);
+            pictureType_ = output.l32PictureType;
+            if (result == 0 && output_) return Picture{picture_.data(), output_};
+            if (result == 0) return Complete({output.l32Width, output.l32Height});
+            if (result != VID_NO_PICTURE && errors_++ == 0) firstError_ = ErrorName(result);
+            drained_ = input.u8Flush && (result == VID_NO_PICTURE || ++failedFlushes_ == kMostFailedFlushes);
+        }
+        return std::nullopt;
+    }
+
+    // MPEG-2 pictures come in decoding order: one that is no B picture is shown when the next such one has come.
+    std::optional<Picture> NextShown() {
+        constexpr int32_t kMpeg2TypeB = 3;
+        while (const std::optional<Picture> decoded = NextDecoded()) {
+            if (pictureType_ == kMpeg2TypeB) return decoded;
+            held_.resize(picture_.size());
+            held_.swap(picture_);
+            if (const std::optional<Picture> shown = std::exchange(heldPicture_, decoded)) return shown;
+        }
+        return std::exchange(heldPicture_, std::nullopt);
+    }
+
     // The decoder rounds the chroma planes of odd sizes down, files round them up: the last samples are repeated.
     Picture Complete(Size size) {
         if (size.width % 2 == 0 && size.height % 2 == 0) return {picture_.data(), size};
@@ -143,13 +163,17 @@ class DecodedSource : public PictureSource {
         return {completed_.data(), size};
     }
 
+    const StreamFormat& format_;
     MappedFile file_;
     AccessUnits units_;
     Size output_;
     VidDecThreadItem threads_ = {};
     VidDecModeParam mode_ = {VID_DECMODE_DIRECT, 0};
     VideoUnitDecoder* decoder_ = nullptr;
-    std::vector<uint8_t> picture_, completed_;
+    std::vector<uint8_t> picture_, completed_, held_;
+    std::optional<Picture> heldPicture_;
+    int32_t pictureType_ = 0;
+    int failedFlushes_ = 0;
     bool drained_ = false;
     long errors_ = 0;
     std::string firstError_;

@@ -35,7 +35,7 @@ rm odd.jpg odd.yuv even.yuv
 
 cp "$streams/h264/02-p-cavlc.264" moving.264
 cp "$streams/jpeg/01-420.jpg" still.jpg
-refuse moving.264 moving.y4m moving.264              # no such encoder
+refuse moving.264 --quality 5 moving.y4m moving.264  # an option without effect
 refuse still.jpg --picture 1000 moving.264 still.jpg # fewer pictures
 refuse moving.y4m --size 64x48 moving.y4m moving.y4m # nothing that scales
 

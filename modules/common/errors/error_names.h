@@ -10,7 +10,16 @@
 
 namespace orv {
 
+// Clang 14, which builds the fuzzers, stumbles over consteval calls in templates: it looks names up when it must.
+#if defined(__clang__) && __clang_major__ < 15
+#define ORV_CONSTEVAL constexpr
+inline void NoSuchErrorName() {
+    __builtin_trap();
+}
+#else
+#define ORV_CONSTEVAL consteval
 void NoSuchErrorName();  // never defined: naming an unknown error does not compile
+#endif
 
 // constexpr const char* kNames[] = {"ERR_VID_X_OPEN", "ERR_VID_X_SIZE"};
 // constexpr ErrorNames kErrors(0xA3000001, kNames);
@@ -20,7 +29,7 @@ class ErrorNames {
     template <size_t N>
     constexpr ErrorNames(u32 firstCode, const char* const (&names)[N]) : first_(firstCode), names_(names), count_(N) {}
 
-    consteval u32 operator[](std::string_view name) const {
+    ORV_CONSTEVAL u32 operator[](std::string_view name) const {
         for (u32 i = 0; i < count_; ++i)
             if (name == names_[i]) return first_ + i;
         NoSuchErrorName();
