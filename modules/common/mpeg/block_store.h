@@ -1,0 +1,22 @@
+// Turns a transformed 8x8 block into samples: as it is, or added to a prediction.
+#pragma once
+
+#include "common/base/types.h"
+
+namespace orv::mpeg {
+namespace {  // the including file may be compiled for another processor
+
+inline void PutBlock8x8(u8* dst, const s16* block, ptrdiff_t stride) {
+    for (s32 y = 0; y < 8; ++y, dst += stride, block += 8)
+        for (s32 x = 0; x < 8; ++x)
+            dst[x] = ClipU8(block[x]);
+}
+
+inline void AddBlock8x8(u8* dst, const s16* block, ptrdiff_t stride) {
+    for (s32 y = 0; y < 8; ++y, dst += stride, block += 8)
+        for (s32 x = 0; x < 8; ++x)
+            dst[x] = ClipU8(dst[x] + block[x]);
+}
+
+}  // namespace
+}  // namespace orv::mpeg

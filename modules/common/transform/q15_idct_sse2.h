@@ -1,0 +1,89 @@
+// The inverse DCT of q15_idct.h on eight registers, for SSE2 kernels that go on with the rows. Same results.
+#pragma once
+
+#include "common/simd/vectors.h"
+#include "common/transform/q15_idct.h"
+
+namespace orv {
+namespace {
+
+template <s32 kShift>
+simd::Vector Q15Round(simd::Vector sums) {
+    const simd::Vector isOdd = _mm_and_si128(_mm_srli_epi32(sums, kShift), _mm_set1_epi32(1));
+    return _mm_srai_epi32(_mm_add_epi32(_mm_add_epi32(sums, _mm_set1_epi32((1 << (kShift - 1)) - 1)), isOdd), kShift);
+}
+
+// What two pairs of inputs, each in all lanes, give to the first four outputs of a row.
+[[gnu::always_inline]] inline simd::Vector Q15RowPart(simd::Vector first, simd::Vector second, const s16 (&f)[4][4]) {
+    const simd::Vector ofFirst = _mm_setr_epi16(f[0][0], f[0][1], f[1][0], f[1][1], f[2][0], f[2][1], f[3][0], f[3][1]);
+    const simd::Vector ofSecond =
+        _mm_setr_epi16(f[0][2], f[0][3], f[1][2], f[1][3], f[2][2], f[2][3], f[3][2], f[3][3]);
+    return Q15Round<kQ15RowShift>(_mm_add_epi32(_mm_madd_epi16(first, ofFirst), _mm_madd_epi16(second, ofSecond)));
+}
+
+// Two transformed rows, interleaved as the column pass multiplies them.
+struct Q15RowPair {
+    simd::Vector left;   // columns 0 to 3
+    simd::Vector right;  // columns 4 to 7
+};
+
+[[gnu::always_inline]] inline Q15RowPair Q15Rows(const s16* block, s32 first, s32 second) {
+    simd::Vector even[2], odd[2];
+#pragma GCC unroll 2
+    for (s32 i = 0; i < 2; ++i) {
+        simd::Vector row = simd::Load16(block + 8 * (i ? second : first));
+        row = _mm_shufflehi_epi16(_mm_shufflelo_epi16(row, 0xD8), 0xD8);  // x0 x2, x1 x3, x4 x6, x5 x7
+        even[i] = Q15RowPart(_mm_shuffle_epi32(row, 0x00), _mm_shuffle_epi32(row, 0xAA), kQ15Even);
+        odd[i] = Q15RowPart(_mm_shuffle_epi32(row, 0x55), _mm_shuffle_epi32(row, 0xFF), kQ15Odd);
+    }
+    const simd::Vector a = _mm_packs_epi32(even[0], odd[0]), b = _mm_packs_epi32(even[1], odd[1]);
+    const simd::Vector evens = _mm_unpacklo_epi16(a, b), odds = _mm_unpackhi_epi16(a, b);
+    return {_mm_adds_epi16(evens, odds), _mm_shuffle_epi32(_mm_subs_epi16(evens, odds), 0x1B)};
+}
+
+[[gnu::always_inline]] inline simd::Vector Q15Products(simd::Vector pairs, s16 first, s16 second) {
+    return _mm_madd_epi16(pairs, _mm_setr_epi16(first, second, first, second, first, second, first, second));
+}
+
+// The even or odd part of one output row, from the upper two and the lower two of its input rows.
+template <bool kLowerRows>
+[[gnu::always_inline]] inline simd::Vector Q15ColumnPart(const Q15RowPair& upper, const Q15RowPair& lower,
+                                                         const s16 (&f)[4]) {
+    simd::Vector left = Q15Products(upper.left, f[0], f[1]), right = Q15Products(upper.right, f[0], f[1]);
+    if (kLowerRows) {
+        left = _mm_add_epi32(left, Q15Products(lower.left, f[2], f[3]));
+        right = _mm_add_epi32(right, Q15Products(lower.right, f[2], f[3]));
+    }
+    return _mm_packs_epi32(Q15Round<kQ15ColumnShift>(left), Q15Round<kQ15ColumnShift>(right));
+}
+
+inline simd::Vector Q15Samples(simd::Vector sums) {
+    const simd::Vector isOdd = _mm_and_si128(_mm_srli_epi16(sums, kQ15SampleShift), _mm_set1_epi16(1));
+    const simd::Vector rounder = _mm_add_epi16(isOdd, _mm_set1_epi16((1 << (kQ15SampleShift - 1)) - 1));
+    return _mm_srai_epi16(_mm_adds_epi16(sums, rounder), kQ15SampleShift);
+}
+
+// The rows of a block in raster order, as samples. Without kLowerEvenRows, rows 4 and 6 are known to be 0; row 7
+// seldom is, because of mismatch control.
+template <bool kLowerEvenRows = true>
+[[gnu::always_inline]] inline void Q15Inverse(const s16* block, simd::Vector (&rows)[8]) {
+    const Q15RowPair rows02 = Q15Rows(block, 0, 2), rows13 = Q15Rows(block, 1, 3), rows57 = Q15Rows(block, 5, 7);
+    const Q15RowPair rows46 = kLowerEvenRows ? Q15Rows(block, 4, 6) : Q15RowPair{};
+#pragma GCC unroll 4
+    for (s32 k = 0; k < 4; ++k) {
+        const simd::Vector even = Q15ColumnPart<kLowerEvenRows>(rows02, rows46, kQ15Even[k]);
+        const simd::Vector odd = Q15ColumnPart<true>(rows13, rows57, kQ15Odd[k]);
+        rows[k] = Q15Samples(_mm_adds_epi16(even, odd));
+        rows[7 - k] = Q15Samples(_mm_subs_epi16(even, odd));
+    }
+}
+
+inline void InverseDctQ15_sse2(s16* block) {
+    simd::Vector rows[8];
+    Q15Inverse(block, rows);
+    for (s32 y = 0; y < 8; ++y)
+        simd::Store16(block + 8 * y, rows[y]);
+}
+
+}  // namespace
+}  // namespace orv
