@@ -1,0 +1,113 @@
+#include "runtime/include/rate_control.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace orv {
+namespace {
+
+// Stands in for an encoder whose bits halve every 6 QP.
+class ModelEncoder {
+ public:
+    ModelEncoder(s32 lowerBitrate, s32 upperBitrate, s32 lowerFrameRate, s32 upperFrameRate, bool fields = false) {
+        VidEncCodecPart codec = {};
+        codec.l32BitRateMin = lowerBitrate;
+        codec.l32BitRate = upperBitrate;
+        codec.l32FrameRateMin = lowerFrameRate;
+        codec.l32FrameRate = upperFrameRate;
+        codec.l32CaptureRate = 25;
+        codec.l32QpMax = 51;
+        rc.rows = rows_;
+        RateControlChange(rc, codec, {InitalQp(1280, 720, upperFrameRate, upperBitrate), 1280 * 720, fields});
+    }
+
+    // Feeds frames whose rows take so many bits at QP 30.
+    void Feed(s32 frames, double rowBits) {
+        bits = coded = 0;
+        for (s32 i = 0; i < frames; ++i) {
+            if (!Picture(total_ % 50 == 0, false, rowBits)) continue;
+            if (rc.picturesPerFrame == 2) Picture(false, true, rowBits);
+            ++coded, ++total_;
+        }
+    }
+
+    RateControl rc;
+    s64 bits = 0, coded = 0;
+
+ private:
+    static constexpr s32 kRows = 20;
+
+    bool Picture(bool key, bool secondField, double rowBits) {
+        if (RateControlBeforePicture(rc, {key, secondField, total_, kRows, kRows})) return false;
+        RateControlBand band = {};
+        s32 qp = rc.pictureQp, last = 0, sum = 0;
+        for (s32 row = 0; row < kRows; ++row) {
+            qp += RateControlBeforeRow(rc, band, row, last, 50000);
+            sum += last = static_cast<s32>(rowBits * (key ? 4 : 1) * std::exp2((30 - qp) / 6.0));
+            RateControlAfterMB(rc, qp);
+        }
+        RateControlAfterLastRow(rc, kRows - 1, 50000);
+        RateControlAfterPicture(rc, sum);
+        bits += sum;
+        return true;
+    }
+
+    RateControlRow rows_[kRows] = {};
+    s64 total_ = 0;
+};
+
+TEST(RateControl, InitialQps) {
+    EXPECT_EQ(InitalQp(352, 288, 25, 512000), 25);
+    EXPECT_EQ(InitalQp(1280, 720, 25, 2000000), 35);
+    EXPECT_EQ(InitalQp4DynamicKeyFrame(1280, 768, 25, 1000000), 24);
+    EXPECT_EQ(InitalQp4DynamicKeyFrame(1920, 1088, 25, 4000000), 22);
+}
+
+TEST(RateControl, HoldsTheBitrateInEveryMode) {
+    for (const s32 upper : {100000, 2000000, 400000000}) {
+        for (const s32 lower : {upper, upper - 1, upper / 2}) {
+            ModelEncoder encoder(lower, upper, 25, 25);
+            encoder.Feed(500, upper / 200.0);  // the initial QP is far off
+            encoder.Feed(250, upper / 200.0);
+            EXPECT_NEAR(static_cast<double>(encoder.bits) / 10, upper, upper / 10.0) << lower << " to " << upper;
+        }
+    }
+}
+
+TEST(RateControl, CalmScenesGetTheLowerBitrate) {
+    ModelEncoder encoder(1000000, 4000000, 25, 25);
+    encoder.Feed(100, 300);
+    EXPECT_EQ(encoder.rc.targetBitrate, 1000000);
+    encoder.Feed(25, 30000);
+    EXPECT_EQ(encoder.rc.targetBitrate, 4000000);
+}
+
+TEST(RateControl, DropsFramesAndFieldPairsAlikeAlsoAfterAFailure) {
+    for (const bool fields : {false, true}) {
+        ModelEncoder encoder(1000000, 1000000, 15, 15, fields);
+        encoder.Feed(100, 2000);
+        EXPECT_EQ(encoder.coded, 61);
+        RateControlAfterFailure(encoder.rc, 1);
+        encoder.Feed(100, 2000);
+        EXPECT_NEAR(static_cast<double>(encoder.coded), 60, 1);
+    }
+}
+
+TEST(RateControl, FrameRateGivesWayAndComesBack) {
+    ModelEncoder encoder(600000, 600000, 5, 30);
+    encoder.Feed(300, 100000);
+    EXPECT_LT(encoder.rc.frameRate, 10);
+    encoder.Feed(3000, 300);
+    EXPECT_EQ(encoder.rc.frameRate, 25);  // all that the camera delivers
+}
+
+TEST(RateControl, KeyPicturesCanBeHeldAtTheInitialQp) {
+    ModelEncoder encoder(1000000, 1000000, 25, 25);
+    RateControlIFrameSize(encoder.rc, 1);
+    encoder.Feed(51, 300);
+    EXPECT_EQ(encoder.rc.pictureQp, encoder.rc.initialQp);
+}
+
+}  // namespace
+}  // namespace orv
