@@ -17,6 +17,8 @@ constexpr s32 ChromaComponent(s32 luma) {
     return (luma >> 1) | (luma & 1);
 }
 
+using PixAvgKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 rounding);
+
 namespace {  // the including file may be compiled for another processor
 
 // Reads one column more for positions to the right, one row more for those below. A rounding of 1 rounds halves down.
@@ -50,6 +52,12 @@ void InterpolateAt(HalfSample position, u8* dst, ptrdiff_t dstStride, const u8* 
         case HALF_CENTRE:
             return Interpolate<kWidth, HALF_CENTRE, kAverage>(dst, dstStride, src, srcStride, height, rounding);
     }
+}
+
+// A block of a fixed size, as the tables of the decoders hold it.
+template <s32 kWidth, s32 kHeight, HalfSample kPosition>
+void PixAvg(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 rounding) {
+    Interpolate<kWidth, kPosition>(dst, dstStride, src, srcStride, kHeight, rounding);
 }
 
 }  // namespace

@@ -89,5 +89,10 @@ template <s32 kWidth, bool kAverage = false>
     }
 }
 
+template <s32 kWidth, s32 kHeight, mpeg::HalfSample kPosition>
+void PixAvg(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 rounding) {
+    simd::Interpolate<kWidth, kPosition>(dst, dstStride, src, srcStride, kHeight, rounding);
+}
+
 }  // namespace
 }  // namespace orv::simd

@@ -1,0 +1,43 @@
+// The table through which the decoder reaches its kernels: one for the whole process. It starts out with the portable
+// kernels; H263DecGlobalInit puts in the SSE2 forms. They give the same results but for the inverse DCT: the portable
+// one is Chen and Wang's, the other that of AP-922, and their samples may differ by 1.
+#pragma once
+
+#include "common/mpeg/half_sample.h"
+
+namespace orv::h263dec {
+
+using mpeg::PixAvgKernel;
+using BlockStoreKernel = void(u8* dst, const s16* block, ptrdiff_t stride);
+
+// Slots that are missing here need no choice of form: the copy for the host (3, 4) is DecodedFrame's, that of a
+// macroblock that is not coded (5) is slot 10, the median (17) is inline, and nothing uses MMX (1).
+struct H263DecKernelTable {
+    // 0
+    void (*H263DecDequantIntra)(s16* dst, const s16* src, s32 qp, s32 dcScaler);
+    // 2
+    BlockStoreKernel* H263DecPutBlock8x8;
+    // 6 to 13: prediction at whole samples, in the centre between them, and at horizontal and vertical halves
+    PixAvgKernel* H263DecMemCopy8x8;
+    PixAvgKernel *H263DecPixAvgC16x16, *H263DecPixAvgH16x16, *H263DecPixAvgV16x16;
+    PixAvgKernel* H263DecMemCopy16x16MC;
+    PixAvgKernel *H263DecPixAvgC8x8, *H263DecPixAvgH8x8, *H263DecPixAvgV8x8;
+    // 14
+    void (*H263DecDequantInter)(s16* dst, const s16* src, s32 qp);
+    // 15: in place
+    void (*H263DecIDCT8x8)(s16* block);
+    // 16
+    BlockStoreKernel* H263DecAddBlock8x8;
+};
+
+extern H263DecKernelTable H263DecDspTable;
+
+// Selects the kernels, once for the process; every Open calls it.
+void H263DecGlobalInit();
+
+// Fills the table for a processor with these VidCpuFlags. Only for tests: no picture may be decoded meanwhile.
+void H263DecSelectKernels(u32 features);
+
+void H263DecInitSSE2Functions(H263DecKernelTable& table);
+
+}  // namespace orv::h263dec

@@ -1,0 +1,41 @@
+#include "common/mpeg/block_store.h"
+#include "common/mpeg/dequantise.h"
+#include "common/transform/chen_wang.h"
+#include "h263dec/include/kernels.h"
+#include "runtime/include/cpu_features.h"
+
+namespace orv::h263dec {
+namespace {
+
+using namespace mpeg;
+
+constexpr H263DecKernelTable kPortableKernels = {
+    .H263DecDequantIntra = H263DequantIntra,
+    .H263DecPutBlock8x8 = PutBlock8x8,
+    .H263DecMemCopy8x8 = PixAvg<8, 8, WHOLE_SAMPLE>,
+    .H263DecPixAvgC16x16 = PixAvg<16, 16, HALF_CENTRE>,
+    .H263DecPixAvgH16x16 = PixAvg<16, 16, HALF_RIGHT>,
+    .H263DecPixAvgV16x16 = PixAvg<16, 16, HALF_DOWN>,
+    .H263DecMemCopy16x16MC = PixAvg<16, 16, WHOLE_SAMPLE>,
+    .H263DecPixAvgC8x8 = PixAvg<8, 8, HALF_CENTRE>,
+    .H263DecPixAvgH8x8 = PixAvg<8, 8, HALF_RIGHT>,
+    .H263DecPixAvgV8x8 = PixAvg<8, 8, HALF_DOWN>,
+    .H263DecDequantInter = H263DequantInter,
+    .H263DecIDCT8x8 = InverseDctChenWang,
+    .H263DecAddBlock8x8 = AddBlock8x8,
+};
+
+}  // namespace
+
+H263DecKernelTable H263DecDspTable = kPortableKernels;
+
+void H263DecSelectKernels(u32 features) {
+    H263DecDspTable = kPortableKernels;
+    if (features & VID_CPU_SSE2) H263DecInitSSE2Functions(H263DecDspTable);
+}
+
+void H263DecGlobalInit() {
+    [[maybe_unused]] static const bool once = (H263DecSelectKernels(VidCpuDetect()), true);
+}
+
+}  // namespace orv::h263dec
