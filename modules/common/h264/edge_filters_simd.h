@@ -2,12 +2,14 @@
 // row of samples along it, p3 to p0 before the edge and q0 to q3 behind it.
 #pragma once
 
-#include "common/simd/vectors.h"
+#include "common/simd/transpose.h"
 
 namespace orv::h264 {
 namespace {
 
 using simd::Choose;
+using simd::TransposeIn;
+using simd::TransposeOut;
 using simd::Vector;
 
 // Per sample, as in the tables; an alpha of 0 leaves the sample alone. tC0 serves strengths 1 to 3.
@@ -118,47 +120,6 @@ inline void FilterChromaStrong(Vector p1, Vector& p0, Vector& q0, Vector q1, Vec
     const Vector newP0 = WeightedAverage(p1, p0, q1);
     q0 = Choose(untouched, q0, WeightedAverage(q1, q0, p1));
     p0 = Choose(untouched, p0, newP0);
-}
-
-// Sixteen rows of eight bytes become eight rows of sixteen.
-inline void TransposeIn(const u8* const (&rows)[2], ptrdiff_t stride, Vector (&columns)[8]) {
-    Vector a[8], b[8];  // rows i and i + 8 side by side, then interleaved step by step
-    for (s32 i = 0; i < 8; ++i)
-        a[i] = _mm_unpacklo_epi8(simd::Load8(rows[0] + i * stride), simd::Load8(rows[1] + i * stride));
-    for (s32 i = 0; i < 4; ++i) {
-        b[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
-        b[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        a[2 * i] = _mm_unpacklo_epi8(b[i], b[i + 4]);
-        a[2 * i + 1] = _mm_unpackhi_epi8(b[i], b[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        columns[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
-        columns[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
-    }
-}
-
-inline void TransposeOut(const Vector (&columns)[8], u8* const (&rows)[2], ptrdiff_t stride) {
-    Vector a[8], b[8];
-    for (s32 i = 0; i < 4; ++i) {
-        a[2 * i] = _mm_unpacklo_epi8(columns[i], columns[i + 4]);
-        a[2 * i + 1] = _mm_unpackhi_epi8(columns[i], columns[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        b[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
-        b[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        a[2 * i] = _mm_unpacklo_epi8(b[i], b[i + 4]);
-        a[2 * i + 1] = _mm_unpackhi_epi8(b[i], b[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        simd::Store8(rows[0] + 2 * i * stride, a[i]);
-        simd::StoreHigh8(rows[0] + (2 * i + 1) * stride, a[i]);
-        simd::Store8(rows[1] + 2 * i * stride, a[i + 4]);
-        simd::StoreHigh8(rows[1] + (2 * i + 1) * stride, a[i + 4]);
-    }
 }
 
 }  // namespace

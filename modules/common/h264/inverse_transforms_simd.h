@@ -1,11 +1,12 @@
 // The inverse transforms of H.264 for files with SSE2 instructions: rows and columns of eight 16-bit words.
 #pragma once
 
-#include "common/simd/vectors.h"
+#include "common/simd/transpose.h"
 
 namespace orv::h264 {
 namespace {
 
+using simd::Transpose8x8;
 using simd::Vector;
 
 inline Vector Plus(Vector a, Vector b) {
@@ -90,18 +91,6 @@ inline void AddInverse4x4PairSimd(const s16* left, const s16* right, u8* dst, pt
     InverseTransformPair(left, right, rows);
     for (s32 y = 0; y < 4; ++y)
         AddRow8(dst + y * stride, rows[y]);
-}
-
-inline void Transpose8x8(Vector (&m)[8]) {
-    Vector a[8];
-    for (s32 step = 0; step < 3; ++step) {
-        for (s32 i = 0; i < 4; ++i) {
-            a[2 * i] = _mm_unpacklo_epi16(m[i], m[i + 4]);
-            a[2 * i + 1] = _mm_unpackhi_epi16(m[i], m[i + 4]);
-        }
-        for (s32 i = 0; i < 8; ++i)
-            m[i] = a[i];
-    }
 }
 
 inline void AddInverse8x8Simd(const s16* coeff, u8* dst, ptrdiff_t stride) {
