@@ -1,8 +1,9 @@
-// The deblocking filter of H.264 across one edge.
+// The deblocking filter of H.264 across one edge and over a macroblock.
 #pragma once
 
 #include "common/base/types.h"
 #include "common/h264/deblocking_tables.h"
+#include "common/h264/macroblock_edges.h"
 
 namespace orv::h264 {
 namespace {
@@ -70,6 +71,28 @@ void FilterEdge(u8* q, ptrdiff_t across, ptrdiff_t along, const u8* strengths, c
         if (strengths[segment])
             for (s32 line = 0; line < kLines; ++line)
                 FilterEdgeLine<kLuma>(q + line * along, across, strengths[segment], limits);
+}
+
+inline void FilterMacroblockLuma(u8* luma, ptrdiff_t stride, const MacroblockEdges& mb) {
+    const auto limits = [&](s32 qp) { return EdgeThresholds(qp, mb.offsets.a, mb.offsets.b); };
+    for (s32 edge = 0; edge < 4; ++edge)
+        FilterEdge<true>(luma + 4 * edge, 1, stride, mb.vertical + 4 * edge,
+                         limits(edge ? mb.luma.inner : mb.luma.left));
+    for (s32 edge = 0; edge < 4; ++edge)
+        FilterEdge<true>(luma + 4 * edge * stride, stride, 1, mb.horizontal + 4 * edge,
+                         limits(edge ? mb.luma.inner : mb.luma.top));
+}
+
+inline void FilterMacroblockChroma(u8* u, u8* v, ptrdiff_t stride, const MacroblockEdges& mb) {
+    const auto limits = [&](s32 qp) { return EdgeThresholds(qp, mb.offsets.a, mb.offsets.b); };
+    const auto filterPlane = [&](u8* plane, EdgeQps qps) {
+        FilterEdge<false>(plane, 1, stride, mb.vertical, limits(qps.left));
+        FilterEdge<false>(plane + 4, 1, stride, mb.vertical + 8, limits(qps.inner));
+        FilterEdge<false>(plane, stride, 1, mb.horizontal, limits(qps.top));
+        FilterEdge<false>(plane + 4 * stride, stride, 1, mb.horizontal + 8, limits(qps.inner));
+    };
+    filterPlane(u, mb.cb);
+    filterPlane(v, mb.cr);
 }
 
 }  // namespace

@@ -188,9 +188,9 @@ class FilteredEdge {
     bool hasCorner_, hasTopRight_;
 };
 
-inline void PredictIntra8x8Simd(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner,
-                                bool hasCorner, bool hasTopRight) {
-    const FilteredEdge edge(top, left, corner, hasCorner, hasTopRight);
+// The edge is a FilteredEdge or answers like one.
+template <class Edge>
+[[gnu::always_inline]] inline void PredictFromFilteredEdge(s32 mode, u8* dst, ptrdiff_t stride, const Edge& edge) {
     const auto sum = [](Vector row) { return _mm_cvtsi128_si32(_mm_sad_epu8(row, _mm_setzero_si128())); };
     switch (mode) {
         case 0:
@@ -232,6 +232,11 @@ inline void PredictIntra8x8Simd(s32 mode, u8* dst, ptrdiff_t stride, const u8* t
         case 11:
             return StoreFlat<8>(dst, stride, 128);
     }
+}
+
+inline void PredictIntra8x8Simd(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner,
+                                bool hasCorner, bool hasTopRight) {
+    PredictFromFilteredEdge(mode, dst, stride, FilteredEdge(top, left, corner, hasCorner, hasTopRight));
 }
 
 // sum of i * (row[half - 1 + i] - row[half - 1 - i]) for i from 1 to half; the sample before the row is the corner.

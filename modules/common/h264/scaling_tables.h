@@ -27,13 +27,22 @@ inline constexpr u8 kNormAdjust8x8[6][6] = {{20, 18, 32, 19, 25, 24}, {22, 19, 3
                                             {26, 23, 42, 24, 33, 31}, {28, 25, 45, 26, 35, 33},
                                             {32, 28, 51, 30, 40, 38}, {36, 32, 58, 34, 46, 43}};
 
+// The column of a coefficient in those tables.
+constexpr s32 PositionClass4x4(s32 x, s32 y) {
+    return (x | y) & 1 ? (x & y & 1 ? 1 : 2) : 0;
+}
+
+constexpr s32 PositionClass8x8(s32 x, s32 y) {
+    constexpr u8 kColumn[4][4] = {{0, 3, 4, 3}, {3, 1, 5, 1}, {4, 5, 2, 5}, {3, 1, 5, 1}};
+    return kColumn[x & 3][y & 3];
+}
+
 constexpr s32 NormAdjust4x4(s32 qpMod6, s32 x, s32 y) {
-    return kNormAdjust4x4[qpMod6][(x | y) & 1 ? (x & y & 1 ? 1 : 2) : 0];
+    return kNormAdjust4x4[qpMod6][PositionClass4x4(x, y)];
 }
 
 constexpr s32 NormAdjust8x8(s32 qpMod6, s32 x, s32 y) {
-    constexpr u8 kColumn[4][4] = {{0, 3, 4, 3}, {3, 1, 5, 1}, {4, 5, 2, 5}, {3, 1, 5, 1}};
-    return kNormAdjust8x8[qpMod6][kColumn[x & 3][y & 3]];
+    return kNormAdjust8x8[qpMod6][PositionClass8x8(x, y)];
 }
 
 }  // namespace orv::h264

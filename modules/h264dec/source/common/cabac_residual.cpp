@@ -1,24 +1,12 @@
 // Coefficients of a macroblock in CABAC slices.
+#include "common/h264/cabac_blocks.h"
 #include "h264dec/source/common/cabac_syntax.h"
 #include "h264dec/source/common/residual.h"
 
 namespace orv::h264dec {
 namespace {
 
-enum BlockCategory : u8 { kLumaDC16x16, kLumaAC16x16, kLuma4x4, kChromaDC, kChromaAC, kLuma8x8 };
-
-// First contexts by category.
-constexpr u16 kCodedBlockFlag[5] = {85, 89, 93, 97, 101};
-constexpr u16 kSignificant[2][6] = {{277, 292, 306, 321, 324, 436}, {105, 120, 134, 149, 152, 402}};  // fields, frames
-constexpr u16 kLast[2][6] = {{338, 353, 367, 382, 385, 451}, {166, 181, 195, 210, 213, 417}};
-constexpr u16 kAbsLevel[6] = {227, 237, 247, 257, 266, 426};
-
-// Scan position of the last coefficient; blocks without DC count from 0 too.
-template <BlockCategory kCategory>
-constexpr u32 kLastPosition = kCategory == kLuma8x8                                 ? 63
-                              : kCategory == kChromaDC                              ? 3
-                              : kCategory == kLumaAC16x16 || kCategory == kChromaAC ? 14
-                                                                                    : 15;
+using namespace h264::cabac_blocks;
 
 // Reads the positions of the coefficients and returns how many there are. Whether a position has one, and whether that
 // was the last, is hard to foresee: one loop reads both kinds of bins, and no branch but its end depends on them.
