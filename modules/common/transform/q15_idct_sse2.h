@@ -63,15 +63,27 @@ inline simd::Vector Q15Samples(simd::Vector sums) {
     return _mm_srai_epi16(_mm_adds_epi16(sums, rounder), kQ15SampleShift);
 }
 
-// The rows of a block in raster order, as samples. Without kLowerEvenRows, rows 4 and 6 are known to be 0; row 7
-// seldom is, because of mismatch control.
-template <bool kLowerEvenRows = true>
+// Rows 5 and 7 of a block in which they hold nothing but a last coefficient of 0 or 1.
+inline Q15RowPair Q15MismatchRows(s16 last) {
+    const auto part = [](s32 k) {
+        return static_cast<s16>((kQ15Odd[k][3] + (1 << (kQ15RowShift - 1))) >> kQ15RowShift);
+    };
+    const auto pairs = [last](s32 a, s32 b, s32 c, s32 d) {
+        return _mm_mullo_epi16(_mm_set1_epi16(last), _mm_setr_epi16(0, a, 0, b, 0, c, 0, d));
+    };
+    return {pairs(part(0), part(1), part(2), part(3)), pairs(-part(3), -part(2), -part(1), -part(0))};
+}
+
+// The rows of a block in raster order, as samples. Without kLowerRows, rows 4 to 7 are known to hold at most the 1 that
+// mismatch control puts last.
+template <bool kLowerRows = true>
 [[gnu::always_inline]] inline void Q15Inverse(const s16* block, simd::Vector (&rows)[8]) {
-    const Q15RowPair rows02 = Q15Rows(block, 0, 2), rows13 = Q15Rows(block, 1, 3), rows57 = Q15Rows(block, 5, 7);
-    const Q15RowPair rows46 = kLowerEvenRows ? Q15Rows(block, 4, 6) : Q15RowPair{};
+    const Q15RowPair rows02 = Q15Rows(block, 0, 2), rows13 = Q15Rows(block, 1, 3);
+    const Q15RowPair rows46 = kLowerRows ? Q15Rows(block, 4, 6) : Q15RowPair{};
+    const Q15RowPair rows57 = kLowerRows ? Q15Rows(block, 5, 7) : Q15MismatchRows(block[63]);
 #pragma GCC unroll 4
     for (s32 k = 0; k < 4; ++k) {
-        const simd::Vector even = Q15ColumnPart<kLowerEvenRows>(rows02, rows46, kQ15Even[k]);
+        const simd::Vector even = Q15ColumnPart<kLowerRows>(rows02, rows46, kQ15Even[k]);
         const simd::Vector odd = Q15ColumnPart<true>(rows13, rows57, kQ15Odd[k]);
         rows[k] = Q15Samples(_mm_adds_epi16(even, odd));
         rows[7 - k] = Q15Samples(_mm_subs_epi16(even, odd));

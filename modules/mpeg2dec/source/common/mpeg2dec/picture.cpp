@@ -1,0 +1,139 @@
+// The frames in the store: their layout, their turns as references, the pairing of fields, and the copy for the host.
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/base/copy_plane.h"
+#include "mpeg2dec/include/decoder.h"
+
+namespace orv::mpeg2dec {
+namespace {
+
+constexpr u32 kBadSize = kErrors["ERR_VID_MPEG2DEC_INI_WIDTH_HEIGHT"];
+
+u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
+    constexpr u32 kUnsupported = kErrors["ERR_VID_MPEG2DEC_UNSUPPORT_VOTYPEID"];
+    const PictureHeader& picture = decoder.headers.picture;
+    const SequenceFormat& format = decoder.headers.format;
+    const auto fits = [](s32 size, s32 most) { return size > 0 && size <= most && size % 16 == 0; };
+    if (!picture.picture_structure) return kUnsupported;
+    if (!fits(format.horizontal_size, decoder.maxWidth) || !fits(format.vertical_size, decoder.maxHeight))
+        return kBadSize;
+    const bool knownType = picture.picture_coding_type >= PICTURE_I && picture.picture_coding_type <= PICTURE_B;
+    return knownType && format.chroma_format ? 0 : kUnsupported;
+}
+
+// Frames of 4:2:2 and 4:4:4 fit only when they are smaller than the largest of 4:2:0.
+u32 Mpeg2DecSetupFrames(Mpeg2DecHandle& decoder) {
+    const SequenceFormat& format = decoder.headers.format;
+    FrameLayout layout = {};
+    layout.width = format.horizontal_size;
+    layout.height = format.progressive_sequence ? format.vertical_size : AlignUp(format.vertical_size, 32);
+    layout.chromaShiftX = format.chroma_format != CHROMA_444;
+    layout.chromaShiftY = format.chroma_format == CHROMA_420;
+    layout.blocksPerMacroblock = 4 + (8 >> (layout.chromaShiftX + layout.chromaShiftY));
+    const s64 luma = s64{layout.width} * layout.height, chroma = luma >> (layout.chromaShiftX + layout.chromaShiftY);
+    const s64 frameBytes = luma + 2 * chroma;
+    if (3 * frameBytes > FrameStoreBytes(decoder.maxWidth, decoder.maxHeight)) return kBadSize;
+
+    u8* next = decoder.frameStore;
+    std::memset(next, 0, static_cast<size_t>(3 * frameBytes));
+    for (PictureView* frame : {&decoder.newer, &decoder.older, &decoder.auxiliary}) {
+        *frame = {{next, next + luma, next + luma + chroma}, layout.width, layout.height};
+        next += frameBytes;
+    }
+    decoder.layout = layout;
+    decoder.setUpFormat = format;
+    decoder.firstField.reset();
+    return 0;
+}
+
+// When one field is lost, the other must not take a field of the next frame for it.
+bool IsSecondField(const Mpeg2DecHandle& decoder) {
+    if (!decoder.firstField) return false;
+    const PictureHeader &first = *decoder.firstField, &picture = decoder.headers.picture;
+    return !picture.IsFrame() && picture.Parity() != first.Parity() &&
+           picture.temporal_reference == first.temporal_reference &&
+           (picture.picture_coding_type == PICTURE_B) == (first.picture_coding_type == PICTURE_B);
+}
+
+const PictureView& CurrentFrame(const Mpeg2DecHandle& decoder) {
+    return decoder.headers.picture.picture_coding_type == PICTURE_B ? decoder.auxiliary : decoder.newer;
+}
+
+PictureView FieldOf(const PictureView& frame, const FrameLayout& layout, s32 parity) {
+    const auto [y, u, v] = frame.planes;
+    const ptrdiff_t luma = parity * frame.stride, chroma = luma >> layout.chromaShiftX;
+    return {{y + luma, u + chroma, v + chroma}, 2 * frame.stride, frame.height / 2};
+}
+
+// A new I or P frame takes the place of the older reference.
+void Mpeg2DecRotateFrames(Mpeg2DecHandle& decoder, bool secondField) {
+    const PictureHeader& picture = decoder.headers.picture;
+    const bool reference = picture.picture_coding_type != PICTURE_B;
+    if (reference && !secondField) std::swap(decoder.newer, decoder.older);
+    PictureViews& views = decoder.views;
+    views.frames[0] = decoder.older;
+    views.frames[1] = decoder.newer;
+    for (s32 parity = 0; parity < 2; ++parity) {
+        views.currentFields[parity] = FieldOf(CurrentFrame(decoder), decoder.layout, parity);
+        views.fields[0][parity] = FieldOf(decoder.older, decoder.layout, parity);
+        views.fields[1][parity] = FieldOf(decoder.newer, decoder.layout, parity);
+    }
+    views.current = picture.IsFrame() ? CurrentFrame(decoder) : views.currentFields[picture.Parity()];
+    // The latest field of the other parity is then the first of this very frame.
+    if (reference && secondField) views.fields[0][1 - picture.Parity()] = views.currentFields[1 - picture.Parity()];
+}
+
+// Slices behind the last macroblock belong to a picture whose header is lost.
+void Mpeg2DecDecodeSlices(Mpeg2DecHandle& decoder, Units& units) {
+    for (bool more = true; units.AtSlice();) {
+        const u8 startCode = units.Code();
+        const BitReader reader = units.Take();
+        more = more && Mpeg2DecDecodeSlice(decoder, reader, startCode);
+    }
+}
+
+// Of 4:2:2 chroma every second line is dropped, of 4:4:4 every second column too.
+void CopyChroma(const FrameLayout& layout, const u8* plane, u8* out, s32 first, s32 end) {
+    const s32 width = layout.width / 2;
+    const ptrdiff_t stride = (layout.width >> layout.chromaShiftX) * (layout.chromaShiftY ? 1 : 2);
+    if (layout.chromaShiftX)
+        return CopyPlane(plane + first * stride, stride, out + first * width, width, width, end - first);
+    for (s32 y = first; y < end; ++y)
+        for (s32 x = 0; x < width; ++x)
+            out[y * width + x] = plane[y * stride + 2 * x];
+}
+
+}  // namespace
+
+void Mpeg2DecCopyPicture(Mpeg2DecHandle& decoder, s32 end) {
+    const s32 width = decoder.layout.width, height = decoder.setUpFormat.vertical_size;
+    end = std::min(end, height);
+    const s32 first = std::exchange(decoder.linesOut, end);  // a slice out of order takes lines back
+    if (!decoder.output || first >= end) return;
+    const auto [y, u, v] = CurrentFrame(decoder).planes;
+    const ptrdiff_t luma = ptrdiff_t{width} * height;
+    std::memcpy(decoder.output + first * width, y + first * width, static_cast<size_t>((end - first) * width));
+    CopyChroma(decoder.layout, u, decoder.output + luma, first / 2, end / 2);
+    CopyChroma(decoder.layout, v, decoder.output + luma + luma / 4, first / 2, end / 2);
+}
+
+u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u8* output) {
+    if (const u32 error = CheckHeaders(decoder)) return error;
+    if (!units.AtSlice()) return VID_NO_PICTURE;
+    if (decoder.headers.format != decoder.setUpFormat)
+        if (const u32 error = Mpeg2DecSetupFrames(decoder)) return error;
+
+    const PictureHeader& picture = decoder.headers.picture;
+    const bool secondField = IsSecondField(decoder), completesFrame = secondField || picture.IsFrame();
+    decoder.firstField = completesFrame ? std::nullopt : std::optional(picture);
+    Mpeg2DecRotateFrames(decoder, secondField);
+    decoder.output = completesFrame ? output : nullptr;
+    decoder.linesOut = 0;
+    Mpeg2DecDecodeSlices(decoder, units);
+    Mpeg2DecCopyPicture(decoder, decoder.layout.height);
+    return completesFrame ? 0 : VID_NO_PICTURE;
+}
+
+}  // namespace orv::mpeg2dec
