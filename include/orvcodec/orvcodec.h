@@ -140,8 +140,8 @@ typedef struct VidDecThreadItem {
 
 typedef struct VidIntraRefreshItem {
     uint32_t u32Type;
-    int32_t l32RefreshMbs; /* macroblocks refreshed a picture */
-    int32_t l32MbsPerSlice;
+    int32_t l32RefreshMbs; /* macroblocks refreshed a picture; 0: none, negative: as before */
+    int32_t l32Slices;     /* a picture; below 1: as before */
 } VidIntraRefreshItem;
 
 typedef struct VidEncThreadItem {

@@ -112,9 +112,18 @@ void HalfColumns(const u8* src, ptrdiff_t stride, s32 height, Emit emit) {
     }
 }
 
+// Samples between four neighbours, not yet clipped, from the sums of six rows. These are kept in 16 bits, and so is the
+// second filter: dividing between its steps gives (a - 5b + 20c + 512) >> 10 exactly, and where the middle sum
+// saturates, the sample is clipped anyway.
+template <class Row>
+[[gnu::always_inline]] inline Vector CentreOfRowSums(Row row) {
+    const Vector a = Add(row(0), row(5)), b = Add(row(1), row(4)), c = Add(row(2), row(3));
+    const Vector inner = _mm_adds_epi16(_mm_sub_epi16(_mm_srai_epi16(_mm_sub_epi16(a, b), 2), b), c);
+    return _mm_srai_epi16(Add(Add(_mm_srai_epi16(inner, 2), c), _mm_set1_epi16(32)), 6);
+}
+
 // Calls emit(line, centre, row) with the samples between four neighbours and the horizontal half samples of
-// line y + `rowOffset`. The row sums are kept in 16 bits, and so is the second filter: dividing between its steps
-// gives (a - 5b + 20c + 512) >> 10 exactly, and where the middle sum saturates, the sample is clipped anyway.
+// line y + `rowOffset`.
 template <s32 kWidth, class Emit>
 void HalfCentres(const u8* src, ptrdiff_t stride, s32 height, s32 rowOffset, Emit emit) {
     constexpr s32 kCount = kUnits<kWidth>;
@@ -126,10 +135,7 @@ void HalfCentres(const u8* src, ptrdiff_t stride, s32 height, s32 rowOffset, Emi
     for (s32 y = 0; y < height; ++y) {
         Vector centre[kCount], half[kCount];
         for (s32 unit = 0; unit < kCount; ++unit) {
-            const Vector a = Add(row(y, unit), row(y + 5, unit)), b = Add(row(y + 1, unit), row(y + 4, unit));
-            const Vector c = Add(row(y + 2, unit), row(y + 3, unit));
-            const Vector inner = _mm_adds_epi16(_mm_sub_epi16(_mm_srai_epi16(_mm_sub_epi16(a, b), 2), b), c);
-            centre[unit] = _mm_srai_epi16(Add(Add(_mm_srai_epi16(inner, 2), c), _mm_set1_epi16(32)), 6);
+            centre[unit] = CentreOfRowSums([&](s32 i) { return row(y + i, unit); });
             half[unit] = RoundHalf(row(y + 2 + rowOffset, unit));
         }
         emit(y, _mm_packus_epi16(centre[0], centre[kCount - 1]), _mm_packus_epi16(half[0], half[kCount - 1]));

@@ -1,0 +1,9 @@
+#include "h264enc/source/x86/install_simd.h"
+
+namespace orv::h264enc {
+
+void H264EncInitSSE2Functions() {
+    InstallVectorKernels();
+}
+
+}  // namespace orv::h264enc

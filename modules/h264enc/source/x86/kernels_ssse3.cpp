@@ -1,0 +1,9 @@
+#include "h264enc/source/x86/install_simd.h"
+
+namespace orv::h264enc {
+
+void H264EncInitSSSE3Functions() {
+    InstallVectorKernels();
+}
+
+}  // namespace orv::h264enc
