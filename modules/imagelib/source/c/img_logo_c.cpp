@@ -1,19 +1,14 @@
+#include "common/pixels/blend.h"
 #include "imagelib/include/img_logo_layer.h"
 
 namespace orv {
 namespace {
 
-// Alpha 255 keeps the background exactly; 0 leaves 255/256 of the logo.
-inline u8 Mix(u8 background, u8 logo, u8 alpha) {
-    const u8 mixed = static_cast<u8>(static_cast<u16>(background * alpha + logo * (255 - alpha)) >> 8);
-    return alpha == 255 ? background : mixed;
-}
-
 // Inlined with constant steps where these are 1, so that the compiler can handle many samples at once.
 inline void Blend(u8* __restrict line, s32 step, const u8* __restrict logo, s32 logoStep, const u8* __restrict alpha,
                   s32 alphaStep, s32 count) {
     for (ptrdiff_t x = 0; x < count; ++x)
-        line[x * step] = Mix(line[x * step], logo[x * logoStep], alpha[x * alphaStep]);
+        line[x * step] = pixels::Blend(line[x * step], logo[x * logoStep], alpha[x * alphaStep]);
 }
 
 inline void Copy(u8* __restrict line, s32 step, const u8* __restrict logo, s32 logoStep, s32 count) {
@@ -53,7 +48,7 @@ void ImgLogoBlendScaled_c(u8* line, s32 step, ImgLogoLinePair logo, ImgLogoLineP
         const u8 kept = opaque ? 0 : MixFour(alpha, left, right, rightWeight, scaling.lowerWeight);
         if (kept == 255) continue;
         const u8 value = MixFour(logo, left, right, rightWeight, scaling.lowerWeight);
-        *line = opaque ? value : Mix(*line, value, kept);
+        *line = opaque ? value : pixels::Blend(*line, value, kept);
     }
 }
 

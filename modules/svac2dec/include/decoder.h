@@ -1,0 +1,85 @@
+// The decoder instance. The calling thread reads the headers and keeps the frames; pictures are decoded in a context,
+// by its worker or at once.
+//
+// Every access unit that holds a picture or a fault has one outcome. Outcomes wait in a queue and reach the host in
+// decoding order, one with each call, so workers delay them and change nothing else.
+#pragma once
+
+#include "orvcodec/orvcodec.h"
+#include "runtime/include/frame_ring.h"
+#include "svac2dec/include/context.h"
+#include "svac2dec/include/dpb.h"
+#include "svac2dec/include/osd.h"
+
+namespace orv::svac2dec {
+
+struct SVAC2DecConfig {
+    s32 l32MaxWidth, l32MaxHeight;
+    s32 l32BufferBytes;  // the longest input
+    s32 l32Workers;      // 0: none
+
+    s32 Contexts() const { return l32Workers + 1; }
+};
+
+struct SVAC2DecOutcome {
+    SVAC2DecDpbFrame* ptFrame;  // held; null for a fault in the headers
+    u32 u32Status;
+    bool bInFlight;
+};
+
+struct SVAC2DecMTDecoder {
+    VideoManager* ptManager;
+    SVAC2DecConfig tConfig;
+    u8* pu8Records;  // the units of the current input
+
+    SVAC2DecSPS tSps;  // the last good one
+    bool bSpsValid;    // no bad one has followed it
+    SVAC2DecHeaderState tHeaders;
+    SVAC2DecSecParam tSecurity;
+    SVAC2DecExtensionInfo tExtensions;  // of the current input
+    u32 u32HeldError;                   // of a picture header: it answers all inputs up to the next sequence header
+
+    SVAC2DecDpb tDpb;
+    u8* pu8SegmentMemory;
+    SVAC2DecSegmentMaps tSegmentMaps;
+
+    SVAC2DecContext* aptContext[FrameRing::kMaxMembers];
+    FrameRing tRing;
+    SVAC2DecOutcome atOutcome[FrameRing::kMaxMembers];  // the oldest first
+    s32 l32Outcomes;
+
+    SVAC2DecOsdRenderer tOsd;
+};
+
+u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);
+
+// Checks that an input can be unpacked and tells the picture size of the sequence in use; nothing is decoded.
+u32 SVAC2DecoderPreDecBs(SVAC2DecMTDecoder& decoder, const VidDecInput& input, s32& width, s32& height);
+
+// ---- The units that the calling thread reads
+
+u32 SVAC2DecDetectAccessUnitSPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units);
+
+struct SVAC2DecAccessUnit {
+    bool bHasHeader, bHasSlice;
+    SVAC2DecNaluChain tBehindHeader;
+};
+
+// Of several picture headers the last one counts; the pictures of the others are lost.
+u32 SVAC2DecDetectAccessUnitPPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units, SVAC2DecAccessUnit& unit);
+
+// ---- Pictures on their way
+
+// Starts the picture whose header was read last and queues its outcome; after an error nothing is queued.
+u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units, u32 userValue);
+
+// Waits for the oldest picture in flight; false when there is none.
+bool SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder);
+void SVAC2DecCollectFinished(SVAC2DecMTDecoder& decoder);
+
+// What follows does not refer to anything before.
+void SVAC2DecStartAnew(SVAC2DecMTDecoder& decoder);
+
+void SVAC2DecFreeTables(SVAC2DecTables& tables, VideoManager* manager);
+
+}  // namespace orv::svac2dec

@@ -1,0 +1,60 @@
+// The two walks of the calling thread over the units of an input.
+#include "svac2dec/include/decoder.h"
+#include "svac2dec/include/errors.h"
+
+namespace orv::svac2dec {
+namespace {
+
+u32 ReadSequenceHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits) {
+    decoder.bSpsValid = false;
+    SVAC2DecSPS sps = {};
+    if (const u32 error = SVAC2DecodeSPS(bits, sps)) return error;
+    if (sps.l32Width > decoder.tConfig.l32MaxWidth) return kErrors["ERR_VID_SVAC2DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];
+    if (sps.l32Height > decoder.tConfig.l32MaxHeight)
+        return kErrors["ERR_VID_SVAC2DEC_SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"];
+    if (!sps.SameGrid(decoder.tSps)) SVAC2DecStartAnew(decoder);
+    decoder.tSps = sps;
+    decoder.bSpsValid = true;
+    decoder.u32HeldError = 0;
+    return 0;
+}
+
+u32 ReadPictureHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits) {
+    if (!decoder.bSpsValid) return kErrors["ERR_VID_SVAC2DEC_SLICE_SPS_INVALID"];
+    ++decoder.tDpb.s64DecodeCount;
+    return SVAC2DecodePPS(bits, decoder.tSps, decoder.tHeaders);
+}
+
+}  // namespace
+
+u32 SVAC2DecDetectAccessUnitSPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units) {
+    VidNalWalk walk = units.Walk();
+    for (VidNalRecord record; walk.Next(record);)
+        if (HeaderOf(record).Type() == kUnitSequenceHeader)
+            if (const u32 error = ReadSequenceHeader(decoder, SVAC2DecBitstreamInit(record))) return error;
+    return 0;
+}
+
+u32 SVAC2DecDetectAccessUnitPPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units, SVAC2DecAccessUnit& unit) {
+    unit = {};
+    decoder.tExtensions = {};
+    VidNalWalk walk = units.Walk();
+    for (VidNalRecord record; walk.Next(record);) {
+        SVAC2DecBitstream bits = SVAC2DecBitstreamInit(record);
+        const SVAC2DecNaluHeader header = HeaderOf(record);
+        unit.bHasSlice |= header.IsSlice();
+        if (header.Type() == kUnitSurveillance) {
+            SVAC2DecReadSurveillance(decoder.tExtensions, bits);
+        } else if (header.Type() == kUnitSecurity || header.Type() == kUnitSecurityAlso) {
+            SVAC2DecReadSecRbsp(decoder.tSecurity, bits);
+        } else if (header.Type() == kUnitPictureHeader) {
+            if (const u32 error = ReadPictureHeader(decoder, bits)) return error;
+            const s32 offset = static_cast<s32>(walk.Offset());
+            unit.bHasHeader = true;
+            unit.tBehindHeader = {units.pu8Records + offset, units.l32Bytes - offset};
+        }
+    }
+    return 0;
+}
+
+}  // namespace orv::svac2dec

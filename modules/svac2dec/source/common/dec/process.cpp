@@ -1,0 +1,99 @@
+// One call of the host: an access unit goes in, the oldest outcome comes out.
+#include "common/params/param_items.h"
+#include "runtime/include/codec_module.h"
+#include "svac2dec/include/decoder.h"
+#include "svac2dec/include/errors.h"
+
+namespace orv::svac2dec {
+namespace {
+
+u32 SVAC2DecUnpackBitstreamToNaluChain(SVAC2DecMTDecoder& decoder, const VidDecInput& input, SVAC2DecNaluChain& units) {
+    if (!input.pu8Stream) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECINPUT_BS"];
+    if (input.l32Length == 0) return kErrors["ERR_VID_SVAC2DEC_PROCESS_BS_LEN_ZERO"];
+    if (input.l32Length < 0 || input.l32Length > decoder.tConfig.l32BufferBytes)
+        return kErrors["ERR_VID_SVAC2DEC_INPUTBS_LEN_OUT_RANGE"];
+    if (!VidIsByteStream(input.pu8Stream, input.l32Length)) return kErrors["ERR_VID_SVAC2DEC_UNPACK_NALU_HEADER"];
+    units = {decoder.pu8Records, VidUnpackInput(input.pu8Stream, input.l32Length, decoder.pu8Records)};
+    return 0;
+}
+
+// Queues the picture of the input, if there is one, or returns what is wrong.
+u32 DecodeInput(SVAC2DecMTDecoder& decoder, const VidDecInput& input) {
+    SVAC2DecNaluChain units;
+    if (const u32 error = SVAC2DecUnpackBitstreamToNaluChain(decoder, input, units)) return error;
+    if (const u32 error = SVAC2DecDetectAccessUnitSPS(decoder, units)) return error;
+    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) SVAC2DecStartAnew(decoder);
+    if (decoder.u32HeldError) return decoder.u32HeldError;
+
+    SVAC2DecAccessUnit unit;
+    u32 error = SVAC2DecDetectAccessUnitPPS(decoder, units, unit);
+    if (!error && unit.bHasHeader) error = SVAC2DecHandOver(decoder, unit.tBehindHeader, input.u32UserValue);
+    decoder.u32HeldError = error;
+    return !error && unit.bHasSlice && !unit.bHasHeader ? kErrors["ERR_VID_SVAC2DEC_SLICE_PPS_INVALID"] : error;
+}
+
+void SVAC2DecVopOutput(SVAC2DecMTDecoder& decoder, const SVAC2DecDpbFrame& frame, VidDecOutput& output) {
+    const SVAC2DecPicPlanes& planes = frame.tPlanes;
+    SVAC2DecDspTable.SVAC2DecOutputRecImage({planes.apu8Plane[0], planes.apu8Plane[1], planes.apu8Plane[2],
+                                             planes.aStride[0], planes.aStride[1], planes.l32Width, planes.l32Height},
+                                            output.pu8Picture);
+    SVAC2DecFrontToImage(decoder.tOsd, decoder.ptManager, frame.tExtensions, output.pu8Picture, planes.l32Width,
+                         planes.l32Height);
+    output.l32Width = planes.l32Width;
+    output.l32Height = planes.l32Height;
+    output.l32PictureType = frame.u8Inter ? VID_PICTURE_P : VID_PICTURE_I;
+    output.l32ImageType = VID_IMAGE_FRAME;
+    output.u32UserValue = frame.u32UserValue;
+}
+
+void SVAC2DecMarkDpbFrameFree(SVAC2DecDpbFrame* frame) {
+    if (frame) --frame->l32Holds;
+}
+
+// Hands out the oldest outcome if it is there; waits for it when more than `patience` are queued.
+u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, const VidDecInput& input, VidDecOutput& output) {
+    SVAC2DecCollectFinished(decoder);
+    if (decoder.l32Outcomes > patience && decoder.atOutcome[0].bInFlight) SVAC2DecoderThreadWaitFinish(decoder);
+    const SVAC2DecOutcome outcome = decoder.atOutcome[0];
+    output.l32NoPicture = 1;
+    if (decoder.l32Outcomes == 0 || outcome.bInFlight) return VID_NO_PICTURE;
+    std::copy(decoder.atOutcome + 1, decoder.atOutcome + decoder.l32Outcomes, decoder.atOutcome);
+    --decoder.l32Outcomes;
+
+    const bool wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
+    output.l32NoPicture = outcome.u32Status != 0;
+    if (outcome.u32Status == 0 && wanted) SVAC2DecVopOutput(decoder, *outcome.ptFrame, output);
+    SVAC2DecMarkDpbFrameFree(outcome.ptFrame);
+    return outcome.u32Status ? outcome.u32Status : wanted ? 0 : VID_NO_PICTURE;
+}
+
+}  // namespace
+
+u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
+    if (!handle) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDEC"];
+    if (!input) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECINPUT"];
+    if (!output) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECOUTPUT"];
+    auto& decoder = *static_cast<SVAC2DecMTDecoder*>(handle);
+    if (input->u8Flush) {
+        output->u8LastPicture = decoder.l32Outcomes <= 1;
+        return Deliver(decoder, 0, *input, *output);
+    }
+    if (auto* validArea = FindParamItem<VidDecOutItem>(output->ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
+        validArea->l32Value = 0;
+        validArea->l32ValidArea = 100;
+    }
+    if (const u32 error = DecodeInput(decoder, *input))
+        decoder.atOutcome[decoder.l32Outcomes++] = {nullptr, error, false};
+    return Deliver(decoder, decoder.tConfig.l32Workers, *input, *output);
+}
+
+u32 SVAC2DecoderPreDecBs(SVAC2DecMTDecoder& decoder, const VidDecInput& input, s32& width, s32& height) {
+    if (input.l32Length == 0) return kErrors["ERR_VID_SVAC2DEC_NALU_START_CODE"];
+    SVAC2DecNaluChain units;
+    if (const u32 error = SVAC2DecUnpackBitstreamToNaluChain(decoder, input, units)) return error;
+    width = decoder.tSps.l32Width;
+    height = decoder.tSps.l32Height;
+    return 0;
+}
+
+}  // namespace orv::svac2dec

@@ -1,0 +1,183 @@
+// What a host is told of streams that are refused, incomplete or odd.
+#include "stream_writer.h"
+
+namespace orv::svac2dec {
+namespace {
+
+using Answers = std::vector<std::string>;
+
+// The outcomes of the inputs, in order; they and the pictures are the same with and without workers.
+Answers OutcomesOf(const std::vector<Bytes>& inputs) {
+    std::vector<std::pair<Answers, std::vector<Bytes>>> runs;
+    for (const s32 workers : {0, 2, 7}) {
+        Decoder decoder(1280, 256, workers);
+        auto& [answers, pictures] = runs.emplace_back();
+        const auto note = [&, &answers = answers, &pictures = pictures](const std::string& answer) {
+            if (answer.empty()) return false;
+            answers.push_back(answer);
+            pictures.push_back(decoder.picture);
+            return true;
+        };
+        for (const Bytes& input : inputs)
+            note(decoder.Decode(input));
+        while (note(decoder.Flush())) {
+        }
+        EXPECT_TRUE(runs.back() == runs.front()) << workers << " workers";
+    }
+    return runs.front().first;
+}
+
+Bytes Key(const Sequence& sequence = {}, u32 number = 0) {
+    return sequence.Header() + Picture{.number = number}.Header(sequence) + Slice();
+}
+
+Bytes InterHeader(u32 number, s32 distance = 1) {
+    return Picture{.number = number, .distances = {distance, distance}}.Header({});
+}
+
+Bytes Inter(u32 number, s32 distance = 1) {
+    return InterHeader(number, distance) + Slice();
+}
+
+TEST(Svac2Module, RefusesSequencesByName) {
+    const std::pair<Sequence, const char*> cases[] = {
+        {{.profile = 18}, "PROFILE_NO_SUPPORT"},
+        {{.chromaFormat = 2}, "CHROMA_FORMAT_IDC_NO_SUPPORT"},
+        {{.bitDepth = 1}, "BITDEPTH_NO_SUPPORT"},
+        {{.bitDepth = 3}, "BITDEPTH_ERROR"},
+        {{.wavefronts = true}, "WPP_NO_SUPPORT"},
+        {{.svcRatio = 5}, "SPATIAL_SVC_RATIO_NO_SUPPORT"},
+        {{.width = 1281}, "SPS_WIDTH_EXCEED_DEC_MAXWIDTH"},
+        {{.height = 257}, "SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"},
+    };
+    const Sequence largest = {.width = 1280, .height = 256, .profile = 51, .svcRatio = 4};
+    for (const auto& [sequence, name] : cases)
+        EXPECT_EQ((Answers{"I", name, "SLICE_SPS_INVALID", "I"}),
+                  OutcomesOf({Key(), Key(sequence), Inter(1), Key(largest)}));
+}
+
+TEST(Svac2Module, HoldsTheFaultOfAPictureHeaderUntilTheNextSequence) {
+    const auto inter = [](const Sequence& sequence, const Picture& picture) {
+        return sequence.Header() + picture.Header(sequence) + Slice();
+    };
+    const Bytes whole = InterHeader(1);
+    const std::pair<Bytes, const char*> cases[] = {
+        {Inter(2), "DROP_FRAME"},     // its reference was lost
+        {Inter(1, 0), "DROP_FRAME"},  // it is its own reference
+        {Bytes(whole.begin(), whole.begin() + 7), "DROP_FRAME"},
+        {inter({}, {.number = 1, .distances = {1, 1}, .filterCode = 4}), "DROP_FRAME"},
+        {inter({}, {.number = 1, .distances = {1, 1}, .markerBit = true}), "DROP_FRAME"},
+        {inter({.references = 6}, {.number = 1, .distances = {1, 1, 1, 1, 1, 1}}), "DROP_FRAME"},
+        {inter({.references = 0}, {.number = 1, .distances = {1}}), "REF_FRAME_HAS_INVALID_SIZE"},
+        {inter({.width = 80}, {.number = 1, .distances = {1, 1}}), "DROP_FRAME"},  // a new size ends all references
+    };
+    const Bytes keyAlone = Picture{}.Header({}) + Slice();
+    for (const auto& [input, name] : cases)
+        EXPECT_EQ((Answers{"I", name, name, "I", "P"}), OutcomesOf({Key(), input, keyAlone, Key(), Inter(1)}));
+}
+
+TEST(Svac2Module, GoesOnBehindPicturesWithoutSoundData) {
+    const std::pair<Bytes, const char*> cases[] = {
+        {InterHeader(1), "DROP_SLICE"},
+        {InterHeader(1) + Slice(7, 1), "DROP_SLICE"},  // runs out of data
+        {InterHeader(1) + Unit(kUnitEndOfStream) + Slice(), "NALU_TYPE"},
+    };
+    const Sequence wide = {.width = 640};
+    for (const auto& [input, name] : cases)
+        EXPECT_EQ((Answers{"I", name, "P", "P"}),
+                  OutcomesOf({Key(wide), input, InterHeader(2) + Slice(3, 40000), Inter(3)}));
+}
+
+TEST(Svac2Module, DecodesOnlyWhatHasItsOwnHeader) {
+    EXPECT_EQ((Answers{"SLICE_PPS_INVALID", "I", "SLICE_PPS_INVALID", "UNPACK_NALU_HEADER", "P"}),
+              OutcomesOf({Slice(), Sequence{}.Header(), Key(), Slice(), Bytes{0, 1, 2}, InterHeader(1) + Inter(2, 2)}));
+}
+
+TEST(Svac2Module, ChecksExplicitTiles) {
+    const auto key = [](u32 width, const std::vector<s32>& units, size_t slices, s32 moreRows = 0) {
+        const Fields layout = [=](BitWriter& bits) {
+            std::vector<s32> values = {static_cast<s32>(units.size()), moreRows};
+            for (const s32 count : units)
+                values.push_back(count - 1);
+            bits.Flag(false);
+            for (const s32 value : values) {
+                bits.Flag(true);
+                bits.Se(value);
+            }
+        };
+        const Sequence sequence = {.width = width, .height = 68, .tiles = true, .filters = true};
+        Bytes input = sequence.Header() + Picture{.tileFields = layout}.Header(sequence);
+        for (size_t i = 0; i < slices; ++i)
+            input = input + Slice();
+        return input;
+    };
+    const std::pair<Bytes, const char*> cases[] = {
+        {key(1028, {8, 16}, 3), "I"},  // the last superblocks lie beyond the last whole units
+        {key(256, {8}, 1), "DROP_SLICE"},
+        {key(256, {12}, 2), "ERROR_TILE_COL"},
+        {key(256, {16, 16}, 3), "ERROR_TILE_COL"},
+        {key(256, {16, -8}, 3), "ERROR_TILE_COL"},
+        {key(1280, std::vector<s32>(8, 8), 9), "ERROR_TILE_COL"},
+        {key(256, {8}, 4, 1), "ERROR_TILE_ROW"},
+    };
+    for (const auto& [input, name] : cases)
+        EXPECT_EQ(Answers{name}, OutcomesOf({input}));
+}
+
+TEST(Svac2Module, KeepsReferencesUntilTheyAreReleased) {
+    std::vector<Bytes> hoarding = {Key({}, 250)}, releasing = hoarding;
+    for (u32 number = 251; number <= 260; ++number) {
+        hoarding.push_back(Inter(number % 256));
+        releasing.push_back(Picture{.number = number % 256, .distances = {1, 1}, .released = {1}}.Header({}) + Slice());
+    }
+    EXPECT_EQ("GET_REC_FAIL", OutcomesOf(hoarding).back());
+    EXPECT_EQ("P", OutcomesOf(releasing).back());
+    releasing.push_back(Inter(5, 2));
+    EXPECT_EQ("DROP_FRAME", OutcomesOf(releasing).back());
+}
+
+// Every sample is written, and the same with workers, whatever is left of the last superblock.
+TEST(Svac2Module, DecodesNoiseAtAwkwardSizes) {
+    std::vector<Bytes> inputs;
+    for (const u32 side : {1, 2, 7, 10, 65, 66, 71, 129, 138}) {
+        const Sequence sequence = {.width = side, .height = 139 - side, .large = side % 2 == 1, .filters = true};
+        inputs.push_back(sequence.Header() + Picture{}.Header(sequence) + Slice(side, 20000));
+        inputs.push_back(Picture{.number = 1, .distances = {1, 1}}.Header(sequence) + Slice(side + 1, 20000));
+    }
+    EXPECT_EQ(inputs.size(), OutcomesOf(inputs).size());
+}
+
+TEST(Svac2Module, FollowsTheFlagsOfAnInput) {
+    Decoder decoder;
+    EXPECT_EQ("", decoder.Decode(Key({.width = 48, .height = 32}), VID_DECFLAG_NO_OUTPUT));
+    EXPECT_EQ("P", decoder.Decode(Inter(1)));
+    EXPECT_EQ(Bytes(48 * 32 * 3 / 2, 128), decoder.picture);
+    EXPECT_EQ("DROP_FRAME", decoder.Decode(Inter(2), VID_DECFLAG_FORGET_PARAM_SETS));
+    EXPECT_EQ("", decoder.Flush());
+    EXPECT_TRUE(decoder.output.u8LastPicture);
+
+    const Bytes next = Inter(3);
+    VidDecInput input = {};
+    input.pu8Stream = next.data();
+    input.l32Length = static_cast<s32>(next.size());
+    s32 width = 0, height = 0;
+    EXPECT_EQ(0u, SVAC2DecoderPreDecBs(decoder.Insides(), input, width, height));
+    EXPECT_EQ(std::pair(48, 32), std::pair(width, height));
+}
+
+TEST(Svac2Module, AnswersTheMemoryThatHostsReckonWith) {
+    const auto bytesFor = [](s32 width, s32 height) {
+        VidDecParam param = {};
+        param.tCodec.l32MaxWidth = width;
+        param.tCodec.l32MaxHeight = height;
+        s32 bytes = 0;
+        return SVAC2_DEC.operations->GetMemSize(&param, &bytes) == 0 ? bytes : -1;
+    };
+    EXPECT_EQ(77836336, bytesFor(1920, 1080));
+    EXPECT_EQ(-1, bytesFor(16384, 16384));
+    EXPECT_EQ(-1, bytesFor(0x7FFFFFFF, 0x7FFFFFFF));
+    EXPECT_EQ(-1, bytesFor(0, 64));
+}
+
+}  // namespace
+}  // namespace orv::svac2dec
