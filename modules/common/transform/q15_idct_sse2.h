@@ -1,6 +1,8 @@
 // The inverse DCT of q15_idct.h on eight registers, for SSE2 kernels that go on with the rows. Same results.
 #pragma once
 
+#include <array>
+
 #include "common/simd/vectors.h"
 #include "common/transform/q15_idct.h"
 
@@ -63,15 +65,28 @@ inline simd::Vector Q15Samples(simd::Vector sums) {
     return _mm_srai_epi16(_mm_adds_epi16(sums, rounder), kQ15SampleShift);
 }
 
+// What a last coefficient of 1 makes of row 7, and then of the odd parts of the output rows. No tie occurs in them.
+constexpr s16 Q15MismatchRow(s32 x) {
+    const s32 part = (kQ15Odd[x < 4 ? x : 7 - x][3] + (1 << (kQ15RowShift - 1))) >> kQ15RowShift;
+    return static_cast<s16>(x < 4 ? part : -part);
+}
+constexpr auto kQ15MismatchSums = [] {
+    std::array<std::array<s16, 8>, 4> sums = {};
+    for (s32 k = 0; k < 4; ++k)
+        for (s32 x = 0; x < 8; ++x)
+            sums[k][x] =
+                static_cast<s16>((Q15MismatchRow(x) * kQ15Odd[k][3] + (1 << (kQ15ColumnShift - 1))) >> kQ15ColumnShift);
+    return sums;
+}();
+
 // Rows 5 and 7 of a block in which they hold nothing but a last coefficient of 0 or 1.
 inline Q15RowPair Q15MismatchRows(s16 last) {
-    const auto part = [](s32 k) {
-        return static_cast<s16>((kQ15Odd[k][3] + (1 << (kQ15RowShift - 1))) >> kQ15RowShift);
+    const auto pairs = [last](s32 x) {
+        const simd::Vector row7 = _mm_setr_epi16(0, Q15MismatchRow(x), 0, Q15MismatchRow(x + 1), 0,
+                                                 Q15MismatchRow(x + 2), 0, Q15MismatchRow(x + 3));
+        return _mm_mullo_epi16(_mm_set1_epi16(last), row7);
     };
-    const auto pairs = [last](s32 a, s32 b, s32 c, s32 d) {
-        return _mm_mullo_epi16(_mm_set1_epi16(last), _mm_setr_epi16(0, a, 0, b, 0, c, 0, d));
-    };
-    return {pairs(part(0), part(1), part(2), part(3)), pairs(-part(3), -part(2), -part(1), -part(0))};
+    return {pairs(0), pairs(4)};
 }
 
 // The rows of a block in raster order, as samples. Without kLowerRows, rows 4 to 7 are known to hold at most the 1 that
@@ -85,6 +100,19 @@ template <bool kLowerRows = true>
     for (s32 k = 0; k < 4; ++k) {
         const simd::Vector even = Q15ColumnPart<kLowerRows>(rows02, rows46, kQ15Even[k]);
         const simd::Vector odd = Q15ColumnPart<true>(rows13, rows57, kQ15Odd[k]);
+        rows[k] = Q15Samples(_mm_adds_epi16(even, odd));
+        rows[7 - k] = Q15Samples(_mm_subs_epi16(even, odd));
+    }
+}
+
+// The same for a block of nothing but a DC and that last 1.
+inline void Q15InverseOfDc(s16 dc, s16 last, simd::Vector (&rows)[8]) {
+    const simd::Vector row = Q15Round<kQ15RowShift>(_mm_set1_epi32(dc * kQ15Cos4));
+    const simd::Vector column = Q15Round<kQ15ColumnShift>(Q15Products(_mm_packs_epi32(row, row), kQ15Cos4, 0));
+    const simd::Vector even = _mm_packs_epi32(column, column);
+    const simd::Vector present = _mm_set1_epi16(static_cast<s16>(-last));
+    for (s32 k = 0; k < 4; ++k) {
+        const simd::Vector odd = _mm_and_si128(simd::Load16(kQ15MismatchSums[k].data()), present);
         rows[k] = Q15Samples(_mm_adds_epi16(even, odd));
         rows[7 - k] = Q15Samples(_mm_subs_epi16(even, odd));
     }

@@ -16,8 +16,9 @@ struct Mpeg2DecKernelTable {
     PredictionKernels Mpeg2DecFormComponentPrediction[2][2];
     // 1: dst = Clip(block + (add ? dst : 128))
     void (*Mpeg2DecAddBlock)(u8* dst, const s16* block, ptrdiff_t stride, bool add);
-    // 2: in place. Without lowerRows, rows 4 to 7 hold at most the 1 that mismatch control puts last.
-    void (*Mpeg2DecIdct8x8)(s16* block, bool lowerRows);
+    // 2: in place. `places` has every bit that is set in the raster position of a coded coefficient; beside these
+    //    there may be the 1 that mismatch control puts last.
+    void (*Mpeg2DecIdct8x8)(s16* block, u32 places);
 };
 
 extern Mpeg2DecKernelTable Mpeg2DecDspTable;

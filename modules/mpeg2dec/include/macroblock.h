@@ -27,7 +27,7 @@ struct Macroblock {
 
     s32 dcPredictors[3];  // less kIntraZero in their own precision
     u32 pattern;          // the first block in the highest bit; the coded ones lie one behind the other
-    u32 lowerRows;        // from the lowest bit on: whether each of those has coefficients in rows 4 to 7
+    u8 places[12];        // of each of those, as the inverse DCT wants them
 };
 
 // Four blocks of luma, then Cb and Cr in turn.
@@ -39,5 +39,8 @@ constexpr s32 ComponentOf(s32 block) {
 bool Mpeg2DecDecodeBlocks(Mpeg2DecHandle& decoder, BitReader& reader, Macroblock& mb);
 
 void Mpeg2DecReconstructMacroblock(Mpeg2DecHandle& decoder, const Macroblock& mb);
+
+// Does that at once for skipped macroblocks of a P picture that lie side by side.
+void Mpeg2DecCopyMacroblocks(const Mpeg2DecHandle& decoder, s32 column, s32 row, s32 count);
 
 }  // namespace orv::mpeg2dec

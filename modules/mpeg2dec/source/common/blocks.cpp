@@ -46,7 +46,7 @@ struct BlockCoding {
 // Goes on from the entry of the first code, behind an intra block's DC. Ends with mismatch control.
 template <bool kIntra>
 bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const CoefficientEntry* entry, s16* block,
-                      bool& lowerRows) {
+                      u8& usedPlaces) {
     s32 parity = kIntra ? block[0] ^ 1 : 1, places = 0;
     for (s32 position = kIntra;; ++position) {
         s32 level = entry->level, negative;  // a mask
@@ -75,7 +75,7 @@ bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const Coeffi
         entry = &coding.lookup[reader.Held(CoefficientLookup::kBits)];
     }
     block[63] = static_cast<s16>(block[63] ^ (parity & 1));
-    lowerRows = places >= 32;
+    usedPlaces = static_cast<u8>(places);
     return true;
 }
 
@@ -88,7 +88,7 @@ s32 Mpeg2DecGetChromaDCSize(BitReader& reader) {
 }
 
 bool Mpeg2DecDecodeIntraBlock(BitReader& reader, const BlockCoding& coding, s32 component, u32 precision,
-                              Macroblock& mb, s16* block, bool& lowerRows) {
+                              Macroblock& mb, s16* block, u8& usedPlaces) {
     const s32 size = component ? Mpeg2DecGetChromaDCSize(reader) : Mpeg2DecGetLumaDCSize(reader);
     s32& predictor = mb.dcPredictors[component];
     // Only damage leaves 16 bits; a long slice of it must not overflow the sum.
@@ -96,13 +96,13 @@ bool Mpeg2DecDecodeIntraBlock(BitReader& reader, const BlockCoding& coding, s32 
     block[0] = mpeg::SaturateCoefficient(predictor * (8 >> precision));
     reader.Fetch();
     return ReadCoefficients<true>(reader, coding, &coding.lookup[reader.Held(CoefficientLookup::kBits)], block,
-                                  lowerRows);
+                                  usedPlaces);
 }
 
-bool Mpeg2DecDecodeNonIntraBlock(BitReader& reader, const BlockCoding& coding, s16* block, bool& lowerRows) {
+bool Mpeg2DecDecodeNonIntraBlock(BitReader& reader, const BlockCoding& coding, s16* block, u8& usedPlaces) {
     reader.Fetch();
     const CoefficientEntry* const first[2] = {&coding.lookup[reader.Held(CoefficientLookup::kBits)], &kFirstLevelOne};
-    return ReadCoefficients<false>(reader, coding, first[reader.Held(1)], block, lowerRows);
+    return ReadCoefficients<false>(reader, coding, first[reader.Held(1)], block, usedPlaces);
 }
 
 template <bool kIntra>
@@ -113,19 +113,17 @@ bool DecodeBlocks(Mpeg2DecHandle& decoder, BitReader& reader, Macroblock& mb) {
     const bool chromaMatrices = headers.format.chroma_format != CHROMA_420;
     BlockCoding coding = {kIntra && picture.intra_vlc_format ? kTableOne : kTableZero,
                           picture.alternate_scan ? kAlternateVertical8x8 : kZigzag8x8, nullptr, mb.quantiserScale};
-    mb.lowerRows = 0;
     u32 pattern = mb.pattern;
     for (s32 packed = 0; pattern; ++packed) {
         const s32 index = mpeg::TakeCodedBlock(pattern, decoder.layout.blocksPerMacroblock);
         s16* const block = decoder.blocks[packed];
         mpeg::ClearBlock(block);
         coding.matrix = matrices[chromaMatrices & (index >= 4)].data();
-        bool lowerRows = false;
+        u8& usedPlaces = mb.places[packed];
         const bool good = kIntra ? Mpeg2DecDecodeIntraBlock(reader, coding, ComponentOf(index),
-                                                            picture.intra_dc_precision, mb, block, lowerRows)
-                                 : Mpeg2DecDecodeNonIntraBlock(reader, coding, block, lowerRows);
+                                                            picture.intra_dc_precision, mb, block, usedPlaces)
+                                 : Mpeg2DecDecodeNonIntraBlock(reader, coding, block, usedPlaces);
         if (!good) return false;
-        mb.lowerRows |= u32{lowerRows} << packed;
     }
     return true;
 }

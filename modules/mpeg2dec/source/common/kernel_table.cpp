@@ -24,7 +24,7 @@ void Mpeg2DecAddBlock_c(u8* dst, const s16* block, ptrdiff_t stride, bool add) {
             dst[x] = ClipU8(block[x] + (add ? dst[x] : kIntraZero));
 }
 
-void Mpeg2DecIdct8x8_c(s16* block, bool) {
+void Mpeg2DecIdct8x8_c(s16* block, u32) {
     InverseDctQ15_c(block);
 }
 

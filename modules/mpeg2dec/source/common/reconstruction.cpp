@@ -1,4 +1,5 @@
 // The samples of a macroblock: its predictions, and its blocks on top of them.
+#include "common/base/copy_plane.h"
 #include "common/mpeg/clamped_fetch.h"
 #include "mpeg2dec/include/kernels.h"
 #include "mpeg2dec/include/macroblock.h"
@@ -126,7 +127,7 @@ void AddBlocks(Mpeg2DecHandle& decoder, const Macroblock& mb) {
         const s32 y = (16 * mb.row >> shiftY) + (index >> 1 & 1) * (fieldDct ? 1 : 8);
         const ptrdiff_t stride = picture.stride >> shiftX;
         s16* const block = decoder.blocks[packed];
-        Mpeg2DecDspTable.Mpeg2DecIdct8x8(block, mb.lowerRows >> packed & 1);
+        Mpeg2DecDspTable.Mpeg2DecIdct8x8(block, mb.places[packed]);
         Mpeg2DecDspTable.Mpeg2DecAddBlock(picture.planes[ComponentOf(index)] + y * stride + x, block,
                                           stride << fieldDct, !(mb.flags & mpeg::MPEG2_MB_INTRA));
     }
@@ -134,7 +135,20 @@ void AddBlocks(Mpeg2DecHandle& decoder, const Macroblock& mb) {
 
 }  // namespace
 
-void Mpeg2DecReconstructMacroblock(Mpeg2DecHandle& decoder, const Macroblock& mb) {
+void Mpeg2DecCopyMacroblocks(const Mpeg2DecHandle& decoder, s32 column, s32 row, s32 count) {
+    const PictureHeader& picture = decoder.headers.picture;
+    const PictureViews& views = decoder.views;
+    const PictureView& reference = picture.IsFrame() ? views.frames[0] : views.fields[0][picture.Parity()];
+    for (s32 plane = 0; plane < 3; ++plane) {
+        const s32 shiftX = plane ? decoder.layout.chromaShiftX : 0,
+                  lines = 16 >> (plane ? decoder.layout.chromaShiftY : 0);
+        const ptrdiff_t stride = reference.stride >> shiftX, start = row * lines * stride + (16 * column >> shiftX);
+        CopyPlane(reference.planes[plane] + start, stride, views.current.planes[plane] + start, stride,
+                  16 * count >> shiftX, lines);
+    }
+}
+
+[[gnu::flatten]] void Mpeg2DecReconstructMacroblock(Mpeg2DecHandle& decoder, const Macroblock& mb) {
     Mpeg2DecFormPredictions(decoder, mb);
     AddBlocks(decoder, mb);
 }

@@ -189,6 +189,22 @@ bool Finish(Mpeg2DecHandle& decoder, Macroblock& mb) {
     return ++mb.row < decoder.views.current.height / 16;
 }
 
+// False when they reach to the end of the picture.
+bool SkipMacroblocks(Mpeg2DecHandle& decoder, s32 count, Macroblock& mb) {
+    constexpr s32 kShortestCopiedRun = 3;
+    const PictureHeader& picture = decoder.headers.picture;
+    Mpeg2DecSkippedMacroblock(picture, mb);
+    if (picture.picture_coding_type == PICTURE_P && count >= kShortestCopiedRun &&
+        mb.column + count < decoder.layout.width / 16) {
+        Mpeg2DecCopyMacroblocks(decoder, mb.column, mb.row, count);
+        mb.column += count;
+        return true;
+    }
+    for (; count > 0; --count)
+        if (!Finish(decoder, mb)) return false;
+    return true;
+}
+
 }  // namespace
 
 [[gnu::flatten]] bool Mpeg2DecDecodeSlice(Mpeg2DecHandle& decoder, BitReader reader, u8 startCode) {
@@ -200,10 +216,7 @@ bool Finish(Mpeg2DecHandle& decoder, Macroblock& mb) {
     while (Mpeg2DecDecodeMacroblock(decoder, reader, mb)) {
         if (!Finish(decoder, mb)) return false;
         const s32 increment = Mpeg2DecGetMBAddressIncrement(reader);
-        if (increment == 0) break;
-        if (increment > 1) Mpeg2DecSkippedMacroblock(picture, mb);
-        for (s32 skipped = 1; skipped < increment; ++skipped)
-            if (!Finish(decoder, mb)) return true;  // the last macroblock is never skipped: this is damage
+        if (increment == 0 || (increment > 1 && !SkipMacroblocks(decoder, increment - 1, mb))) break;
     }
     return true;
 }

@@ -29,9 +29,12 @@ void Mpeg2DecAddBlock_sse2(u8* dst, const s16* block, ptrdiff_t stride, bool add
     simd::PutRows(dst, stride, rows);
 }
 
-void Mpeg2DecIdct8x8_sse2(s16* block, bool lowerRows) {
+void Mpeg2DecIdct8x8_sse2(s16* block, u32 places) {
+    constexpr u32 kLowerRows = 32;
     simd::Vector rows[8];
-    if (lowerRows)
+    if (places == 0)
+        Q15InverseOfDc(block[0], block[63], rows);
+    else if (places & kLowerRows)
         Q15Inverse<true>(block, rows);
     else
         Q15Inverse<false>(block, rows);
