@@ -30,8 +30,9 @@ UnitRole H265Role(ByteSpan unit) {
 }
 
 UnitRole Mpeg4Role(ByteSpan unit) {
-    constexpr uint8_t kSequenceEnd = 0xB1, kVop = 0xB6;
-    return unit[0] == kVop ? UnitRole::kFirst : unit[0] == kSequenceEnd ? UnitRole::kOther : UnitRole::kPrefix;
+    constexpr uint8_t kSequenceEnd = 0xB1, kVop = 0xB6, kStuffing = 0xC3;
+    if (unit[0] == kVop) return UnitRole::kFirst;
+    return unit[0] == kSequenceEnd || unit[0] == kStuffing ? UnitRole::kOther : UnitRole::kPrefix;
 }
 
 UnitRole Mpeg2Role(ByteSpan unit) {

@@ -28,6 +28,7 @@ struct PictureHeader {
     u32 picture_structure;  // 0 without a picture coding extension, as in MPEG-1
     bool top_field_first, frame_pred_frame_dct, concealment_motion_vectors, q_scale_type;
     bool intra_vlc_format, alternate_scan, repeat_first_field;
+    bool scalable;
 
     bool IsFrame() const { return picture_structure == FRAME_PICTURE; }
     s32 Parity() const { return picture_structure == BOTTOM_FIELD; }

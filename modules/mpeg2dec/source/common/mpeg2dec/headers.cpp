@@ -132,12 +132,22 @@ void Mpeg2DecPictureCodingExtension(BitReader& reader, PictureHeader& picture) {
         *flag = reader.Flag();
 }
 
-void DecExtension(BitReader& reader, Headers& headers) {
+void DecExtensionOfSequence(BitReader& reader, Headers& headers) {
     switch (reader.Bits(4)) {
         case kSequenceExtension:
             return DecSequenceExtension(reader, headers);
         case kSequenceDisplay:
             return DecSequenceDisplayExtension(reader, headers.notes);
+        case kQuantMatrix:
+            return Mpeg2DecQuantMatrixExtension(reader, headers);
+        case kSequenceScalable:
+            headers.scalable = true;
+    }
+}
+
+// Those of a sequence are passed over here: damage that looks like one would spoil all pictures up to the next.
+void DecExtensionOfPicture(BitReader& reader, Headers& headers) {
+    switch (reader.Bits(4)) {
         case kQuantMatrix:
             return Mpeg2DecQuantMatrixExtension(reader, headers);
         case kCopyright:
@@ -146,10 +156,9 @@ void DecExtension(BitReader& reader, Headers& headers) {
             return DecPicDisplayExtension(reader, headers);
         case kPictureCoding:
             return Mpeg2DecPictureCodingExtension(reader, headers.picture);
-        case kSequenceScalable:
         case kPictureSpatialScalable:
         case kPictureTemporalScalable:
-            headers.scalable = true;
+            headers.picture.scalable = true;
     }
 }
 
@@ -166,8 +175,10 @@ void Mpeg2DecPictureHeader(BitReader& reader, Headers& headers) {
     headers.picture.picture_coding_type = reader.Bits(3);
 }
 
+using Parser = void(BitReader& reader, Headers& headers);
+
 // A header that is cut short changes nothing.
-bool TakeHeader(void (*parse)(BitReader&, Headers&), Units& units, Headers& headers) {
+bool TakeHeader(Parser* parse, Units& units, Headers& headers) {
     BitReader reader = units.Take();
     Headers parsed = headers;
     parse(reader, parsed);
@@ -175,11 +186,11 @@ bool TakeHeader(void (*parse)(BitReader&, Headers&), Units& units, Headers& head
     return !reader.Overrun();
 }
 
-bool Mpeg2DecExtensionAndUserData(Units& units, Headers& headers) {
+bool Mpeg2DecExtensionAndUserData(Parser* parseExtension, Units& units, Headers& headers) {
     while (units.At(kUserData) || units.At(kExtension)) {
         if (units.At(kUserData))
             units.Take();
-        else if (!TakeHeader(DecExtension, units, headers))
+        else if (!TakeHeader(parseExtension, units, headers))
             return false;
     }
     return true;
@@ -198,10 +209,12 @@ u32 Mpeg2DecGetHeaders(Headers& headers, Units& units) {
                            : code == kGroupOfPictures ? DecGOPHeader
                            : code == kPicture         ? Mpeg2DecPictureHeader
                                                       : nullptr;
-        if (!parse || !TakeHeader(parse, units, headers) || !Mpeg2DecExtensionAndUserData(units, headers))
+        const auto parseExtension = code == kSequenceHeader ? DecExtensionOfSequence : DecExtensionOfPicture;
+        if (!parse || !TakeHeader(parse, units, headers) ||
+            !Mpeg2DecExtensionAndUserData(parseExtension, units, headers))
             return kUnexpectedStartCode;
         if (headers.scalable) return kScalable;
-        if (code == kPicture) return 0;
+        if (code == kPicture) return headers.picture.scalable ? kScalable : 0;
     }
     return VID_NO_PICTURE;
 }
