@@ -453,6 +453,28 @@ typedef struct VidDecOutput {
     uint32_t u32Reserved;
 } VidDecOutput;
 
+/* MPEG-4, H.263 and MPEG-2 hold no picture back: each comes out of the call that decodes it, and a flush finds none.
+ * l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8.
+ *
+ * MPEG-4: an input is one I or P VOP, of any size up to 1920x1088, with the headers in front of it. Headers alone are
+ * taken, but answered with ERR_VID_MPEG4DEC_BITSTREAM; a layer that is refused, or more than 128 bytes of user data,
+ * fails every call until the next good layer header. A VOP that is not coded repeats the last picture as
+ * VID_PICTURE_SKIPPED, and the macroblocks of lost video packets stay as they were. Block edges are smoothed where the
+ * quantiser is above 10, or above 30 when the low four bits of u32Flags make 3 or more. With VID_DECFLAG_NO_OUTPUT a P
+ * VOP answers 0 without writing its picture. Nothing is deinterlaced.
+ *
+ * H.263: I and P pictures up to 1920x1088, baseline or with PLUSPTYPE, and of the optional modes Annex T alone. An
+ * input may hold several pictures: the next call goes on behind the l32Length that a good one writes back. 800x608
+ * comes out as 800x600. In both formats a damaged picture fails, may be written in part, and is not predicted from.
+ *
+ * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE.
+ * Pictures come in decoding order, and B pictures have the type 3: a host shows those at once, and every other when the
+ * next that is no B picture has come. A picture with damaged slices is delivered without an error. MPEG-1, scalable
+ * streams and sizes that are no multiple of 16 (1080 lines too) are refused. 4:2:2 and 4:4:4 come out as 4:2:0, but
+ * need a largest picture of 4/3 and of twice their own area.
+ *
+ * H.263 and MPEG-2 read no flags. */
+
 /* SVAC2: an input is one access unit with start codes, of at most 1 MB (2 MB when the largest picture, rounded up to
  * 128, exceeds 1920 x 1088). Pictures and errors come in decoding order, one a call, with workers some calls late; the
  * flush brings the rest. A picture whose data is damaged is an error, and those that refer to it still come. After an

@@ -55,10 +55,10 @@ struct DecodedFrame {
     // Places the planes of a picture in the block; its bytes stay as they are.
     void LayOut(s32 width, s32 height);
 
-    ptrdiff_t ChromaStride() const { return stride >> 1; }
+    ptrdiff_t ChromaStride() const { return l32Stride >> 1; }
     MacroblockPlace At(s32 column, s32 row) const {
         const ptrdiff_t chroma = 8 * (row * ChromaStride() + column);
-        return {pu8Y + 16 * (row * stride + column), pu8U + chroma, pu8V + chroma};
+        return {pu8Y + 16 * (row * l32Stride + column), pu8U + chroma, pu8V + chroma};
     }
 
     // Both take a finished row of macroblocks, while it is still in the cache. The copy stops at the picture's size.
@@ -67,8 +67,8 @@ struct DecodedFrame {
 
     u8 *pu8Y, *pu8U, *pu8V;
     u8* pu8Base;
-    ptrdiff_t stride;  // of luma
-    s32 mbWidth, mbHeight;
+    ptrdiff_t l32Stride;  // of luma
+    s32 l32MbWidth, l32MbHeight;
 };
 
 }  // namespace orv::mpeg

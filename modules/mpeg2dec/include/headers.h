@@ -7,6 +7,8 @@
 
 namespace orv::mpeg2dec {
 
+using Mpeg2DecBitReader = BitReader;
+
 enum ChromaFormat : u32 { CHROMA_420 = 1, CHROMA_422, CHROMA_444 };
 enum PictureCodingType : u32 { PICTURE_I = 1, PICTURE_P, PICTURE_B };
 enum PictureStructure : u32 { TOP_FIELD = 1, BOTTOM_FIELD, FRAME_PICTURE };
@@ -66,7 +68,7 @@ class Units {
     u8 Code() const { return next_[3]; }
 
     // A reader of what lies between this start code and the next, which then comes up.
-    BitReader Take() {
+    Mpeg2DecBitReader Take() {
         const u8* const payload = next_ + mpeg::kStartCodeBytes;
         next_ = mpeg::FindStartCode(payload, end_);
         return BitReader(payload, next_ - payload);

@@ -68,7 +68,7 @@ struct MP4DecMacroblock {
     bool s16DctType;  // each luma block holds lines of one field
     bool u8FieldPred;
     MotionVector fieldVectors[2];  // top, bottom; vertically in half lines of the frame
-    s32 fieldReferences[2];        // 1: from the bottom field
+    s32 s8FieldRef[2];             // 1: from the bottom field
 };
 
 struct MP4DecHandle {
@@ -91,8 +91,8 @@ struct MP4DecHandle {
     bool checksDeinterlaceMode;
     VideoManager* ptManager;
 
-    s32 MbWidth() const { return tCurFrame.mbWidth; }
-    s32 MbCount() const { return tCurFrame.mbWidth * tCurFrame.mbHeight; }
+    s32 MbWidth() const { return tCurFrame.l32MbWidth; }
+    s32 MbCount() const { return tCurFrame.l32MbWidth * tCurFrame.l32MbHeight; }
 };
 
 // Takes the headers in front of the first VOP, and leaves the reader behind its start code.

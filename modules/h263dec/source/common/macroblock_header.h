@@ -75,11 +75,11 @@ inline u32 H263DecDecodeInterMBHeader(H263DecHandle& decoder, const Macroblock& 
     if (mpeg::IsIntra(type)) return 0;
 
     const H263DecFrame& frame = decoder.current;
-    MotionVector vector = H263DecPredictMV(mb, frame.mbWidth);
+    MotionVector vector = H263DecPredictMV(mb, frame.l32MbWidth);
     if (!H263DecDecodeMVD(decoder.reader, vector.x) || !H263DecDecodeMVD(decoder.reader, vector.y))
         return kErrors["ERR_VID_H263DEC_MB_HEADER_MVD_CODE"];
-    if (!PointsInside(mb.column, vector.x, frame.mbWidth)) return kErrors["ERR_VID_H263DEC_MB_HEADER_MVX_OUT_RANGE"];
-    if (!PointsInside(mb.row, vector.y, frame.mbHeight)) return kErrors["ERR_VID_H263DEC_MB_HEADER_MVY_OUT_RANGE"];
+    if (!PointsInside(mb.column, vector.x, frame.l32MbWidth)) return kErrors["ERR_VID_H263DEC_MB_HEADER_MVX_OUT_RANGE"];
+    if (!PointsInside(mb.row, vector.y, frame.l32MbHeight)) return kErrors["ERR_VID_H263DEC_MB_HEADER_MVY_OUT_RANGE"];
     mb.info->vector = vector;
     return 0;
 }

@@ -18,7 +18,7 @@ constexpr u32 kPictureEnded = 1;  // no error: the start of the next picture or 
     if (!SeekStartCode(reader)) return kErrors["ERR_VID_H263DEC_GOB_HEADER_START_CODE_UNFOUND"];
     const u32 number = reader.Peek(kStartCodeBits + 5) & 31;
     if (number == kPictureStart || number == kEndOfSequence) return endPermitted ? kPictureEnded : kOutOfRange;
-    if (static_cast<s32>(number) > decoder.current.mbHeight) return kOutOfRange;
+    if (static_cast<s32>(number) > decoder.current.l32MbHeight) return kOutOfRange;
     reader.Bits(kStartCodeBits + 5 + 2);  // with GFID
     decoder.quant = std::max(1, static_cast<s32>(reader.Bits(5)));
     return 0;
@@ -70,11 +70,11 @@ u32 DecodePFrameMacroblock(H263DecHandle& decoder, const Macroblock& mb) {
 template <auto kDecodeMacroblock>
 u32 DecodeRow(H263DecHandle& decoder, s32 row, mpeg::VlcCode stuffing) {
     const H263DecFrame& frame = decoder.current;
-    Macroblock mb = {0, row, frame.At(0, row), decoder.mbInfo + row * frame.mbWidth, row == 0};
-    for (; mb.column < frame.mbWidth; ++mb.column, ++mb.info, mb.place.MoveRight()) {
+    Macroblock mb = {0, row, frame.At(0, row), decoder.mbInfo + row * frame.l32MbWidth, row == 0};
+    for (; mb.column < frame.l32MbWidth; ++mb.column, ++mb.info, mb.place.MoveRight()) {
         mpeg::SkipRepeatedCode(decoder.reader, stuffing);
         if (decoder.reader.Peek(16) == 0) [[unlikely]] {
-            const bool last = row == frame.mbHeight - 1 && mb.column == frame.mbWidth - 1;
+            const bool last = row == frame.l32MbHeight - 1 && mb.column == frame.l32MbWidth - 1;
             const u32 answer = H263DecDecodeGOBHeader(decoder, last);
             if (answer == kPictureEnded) {
                 FitReference(decoder);
@@ -95,14 +95,14 @@ void H263DecSetFrameGeometry(H263DecHandle& decoder) {
     decoder.current.LayOut(size.width, size.height);
     if (decoder.mbInfoSize == size) return;
     decoder.mbInfoSize = size;
-    std::fill_n(decoder.mbInfo, decoder.current.mbWidth * decoder.current.mbHeight, H263DecMbInfo{});
+    std::fill_n(decoder.mbInfo, decoder.current.l32MbWidth * decoder.current.l32MbHeight, H263DecMbInfo{});
 }
 
 template <auto kDecodeMacroblock>
 u32 DecodePicture(H263DecHandle& decoder, const mpeg::HostPicture& picture, mpeg::VlcCode stuffing) {
     constexpr u32 kEndOfData = kErrors["ERR_VID_H263DEC_BITSTREAM"];
     H263DecSetFrameGeometry(decoder);
-    for (s32 row = 0; row < decoder.current.mbHeight; ++row) {
+    for (s32 row = 0; row < decoder.current.l32MbHeight; ++row) {
         if (const u32 error = DecodeRow<kDecodeMacroblock>(decoder, row, stuffing))
             return mpeg::RanDry(decoder.reader) ? kEndOfData : error;
         decoder.current.ExtendBorders(row);

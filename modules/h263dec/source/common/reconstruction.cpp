@@ -22,7 +22,7 @@ void Predict(const Predictors& predictors, u8* dst, const u8* colocated, ptrdiff
 }  // namespace
 
 void H263DecReconIntraMB(H263DecHandle& decoder, const Macroblock& mb) {
-    const mpeg::BlockPlaces places(mb.place, decoder.current.stride);
+    const mpeg::BlockPlaces places(mb.place, decoder.current.l32Stride);
     for (s32 index = 0; index < 6; ++index) {
         H263DecDspTable.H263DecIDCT8x8(decoder.coefficients[index]);
         H263DecDspTable.H263DecPutBlock8x8(places.samples[index], decoder.coefficients[index], places.Stride(index));
@@ -35,11 +35,11 @@ void H263DecReconInterMB(H263DecHandle& decoder, const Macroblock& mb, u32 cbp) 
     const auto [x, y] = mb.info->vector;
     const s32 chromaX = mpeg::ChromaComponent(x), chromaY = mpeg::ChromaComponent(y);
     const s32 rounding = decoder.header.rounding;
-    Predict(kLumaPredictors, mb.place.pu8MbY, from.pu8MbY, reference.stride, x, y, rounding);
+    Predict(kLumaPredictors, mb.place.pu8MbY, from.pu8MbY, reference.l32Stride, x, y, rounding);
     Predict(kChromaPredictors, mb.place.pu8MbU, from.pu8MbU, reference.ChromaStride(), chromaX, chromaY, rounding);
     Predict(kChromaPredictors, mb.place.pu8MbV, from.pu8MbV, reference.ChromaStride(), chromaX, chromaY, rounding);
 
-    const mpeg::BlockPlaces places(mb.place, reference.stride);
+    const mpeg::BlockPlaces places(mb.place, reference.l32Stride);
     for (s32 packed = 0; cbp; ++packed) {
         s16* const block = decoder.coefficients[packed];
         const s32 index = mpeg::TakeCodedBlock(cbp);

@@ -131,7 +131,7 @@ s32 DcScaler(s32 block, s32 quantiser) {
 void Reconstruct(MP4DecHandle& decoder, const MP4DecMacroblock& mb) {
     const Mp4DecKernelTable& kernels = Mp4DecDspTable;
     const s32 quantiser = mb.ptMbInfo->u8Quant;
-    const mpeg::BlockPlaces places(mb.place, decoder.tCurFrame.stride, mb.s16DctType);
+    const mpeg::BlockPlaces places(mb.place, decoder.tCurFrame.l32Stride, mb.s16DctType);
     for (s32 block = 0; block < 6; ++block) {
         s16* const values = decoder.as16Coef[block];
         const s32 scaler = DcScaler(block, quantiser);

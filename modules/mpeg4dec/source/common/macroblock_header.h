@@ -39,15 +39,15 @@ namespace {
 
 // Each field has a vector; their vertical components are coded in lines of the field.
 inline bool ReadFieldVectors(BitReader& reader, u32 fcode, MotionVector predicted, MP4DecMacroblock& mb,
-                             MotionVector& mean) {
-    for (s32& reference : mb.fieldReferences)
+                             MotionVector& al32FieldMvAvg) {
+    for (s32& reference : mb.s8FieldRef)
         reference = static_cast<s32>(reader.Flag());
     for (MotionVector& vector : mb.fieldVectors) {
         if (!MP4DecReadMvd(reader, fcode, mpeg::VectorOf(predicted.x, predicted.y / 2), vector)) return false;
         vector.y = static_cast<s16>(mpeg::WrapComponent(2 * vector.y, 5 + fcode));
     }
     const auto [top, bottom] = mb.fieldVectors;
-    mean = mpeg::VectorOf(mpeg::ChromaComponent(top.x + bottom.x), mpeg::ChromaComponent(top.y + bottom.y));
+    al32FieldMvAvg = mpeg::VectorOf(mpeg::ChromaComponent(top.x + bottom.x), mpeg::ChromaComponent(top.y + bottom.y));
     return true;
 }
 

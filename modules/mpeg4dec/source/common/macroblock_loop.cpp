@@ -33,7 +33,7 @@ void MoveTo(const MP4DecHandle& decoder, s32 number, MP4DecMacroblock& mb) {
     info.s8MbType = mpeg::MB_NOT_CODED;
     SetVectors(info, {});
     const Mp4DecMbContext from = decoder.tRefFrame.At(mb.column, mb.row);
-    const ptrdiff_t stride = decoder.tRefFrame.stride, chromaStride = decoder.tRefFrame.ChromaStride();
+    const ptrdiff_t stride = decoder.tRefFrame.l32Stride, chromaStride = decoder.tRefFrame.ChromaStride();
     Mp4DecDspTable.Mp4DecCopyBlock16x16(mb.place.pu8MbY, stride, from.pu8MbY, stride, 0);
     Mp4DecDspTable.Mp4DecCopyBlock8x8(mb.place.pu8MbU, chromaStride, from.pu8MbU, chromaStride, 0);
     Mp4DecDspTable.Mp4DecCopyBlock8x8(mb.place.pu8MbV, chromaStride, from.pu8MbV, chromaStride, 0);

@@ -47,15 +47,15 @@ class PlanePredictor {
         kernel(dst, reference_.stride * lineStep, source.samples, source.stride, rounding_);
     }
 
-    void QuarterSamples(const BlockShape& shape, u8* dst, s32 x, s32 y, MotionVector vector) const {
+    void MP4DecQpelPredict(const BlockShape& shape, u8* dst, s32 x, s32 y, MotionVector vector) const {
         const Table& kernels = Mp4DecDspTable;
         const auto [src, srcStride] = SourceAt(shape, x + (vector.x >> 2), y + (vector.y >> 2), 1);
         const s32 right = vector.x & 3, down = vector.y & 3, rows = shape.height;
         const ptrdiff_t stride = reference_.stride;
         if (right && down) {
-            alignas(16) u8 qpelBuf[17 * 16];
-            (kernels.*shape.horizontal[right - 1])(qpelBuf, 16, src, srcStride, rows + 1, rounding_);
-            (kernels.*shape.vertical[down - 1])(dst, stride, qpelBuf, 16, rows, rounding_);
+            alignas(16) u8 pu8QpelBuf[17 * 16];
+            (kernels.*shape.horizontal[right - 1])(pu8QpelBuf, 16, src, srcStride, rows + 1, rounding_);
+            (kernels.*shape.vertical[down - 1])(dst, stride, pu8QpelBuf, 16, rows, rounding_);
         } else if (right) {
             (kernels.*shape.horizontal[right - 1])(dst, stride, src, srcStride, rows, rounding_);
         } else if (down) {
@@ -82,13 +82,13 @@ class PlanePredictor {
 
 PlanePredictor LumaPredictor(const MP4DecHandle& decoder, mpeg::FetchedBlock& fetched) {
     const MP4DecFrame& frame = decoder.tRefFrame;
-    const mpeg::Plane plane = {frame.pu8Y, frame.stride, 16 * frame.mbWidth, 16 * frame.mbHeight};
+    const mpeg::Plane plane = {frame.pu8Y, frame.l32Stride, 16 * frame.l32MbWidth, 16 * frame.l32MbHeight};
     return {plane, mpeg::kLumaBorder, decoder.vop.l32RoundingType, fetched};
 }
 
 PlanePredictor ChromaPredictor(const MP4DecHandle& decoder, const u8* samples, mpeg::FetchedBlock& fetched) {
     const MP4DecFrame& frame = decoder.tRefFrame;
-    const mpeg::Plane plane = {samples, frame.ChromaStride(), 8 * frame.mbWidth, 8 * frame.mbHeight};
+    const mpeg::Plane plane = {samples, frame.ChromaStride(), 8 * frame.l32MbWidth, 8 * frame.l32MbHeight};
     return {plane, mpeg::kChromaBorder, decoder.vop.l32RoundingType, fetched};
 }
 
@@ -111,7 +111,7 @@ MotionVector PredictLumaBlock(const MP4DecHandle& decoder, const BlockShape& sha
         luma.HalfSamples(shape, dst, x, y, vector);
         return vector;
     }
-    luma.QuarterSamples(shape, dst, x, y, vector);
+    luma.MP4DecQpelPredict(shape, dst, x, y, vector);
     return mpeg::VectorOf(vector.x / 2, vector.y / 2);
 }
 
@@ -124,7 +124,7 @@ MotionVector PredictFrameLuma(const MP4DecHandle& decoder, const MP4DecMacrobloc
     s32 sumX = 0, sumY = 0;
     for (s32 block = 0; block < 4; ++block) {
         const s32 right = 8 * (block & 1), down = 8 * (block >> 1);
-        u8* const dst = mb.place.pu8MbY + down * decoder.tCurFrame.stride + right;
+        u8* const dst = mb.place.pu8MbY + down * decoder.tCurFrame.l32Stride + right;
         const MotionVector halves = PredictLumaBlock(decoder, k8x8, dst, x + right, y + down, vectors[block], fetched);
         sumX += halves.x;
         sumY += halves.y;
@@ -144,10 +144,10 @@ void PredictField(const MP4DecHandle& decoder, const MP4DecMacroblock& mb, s32 f
     constexpr s32 kLineStep = 2;
     const MP4DecFrame& reference = decoder.tRefFrame;
     const MotionVector vector = mpeg::VectorOf(mb.fieldVectors[field].x, mb.fieldVectors[field].y >> 1);
-    const s32 from = mb.fieldReferences[field];
+    const s32 from = mb.s8FieldRef[field];
     for (const s32 right : {0, 8})
         LumaPredictor(decoder, fetched)
-            .HalfSamples(k8x8, mb.place.pu8MbY + field * reference.stride + right, 16 * mb.column + right,
+            .HalfSamples(k8x8, mb.place.pu8MbY + field * reference.l32Stride + right, 16 * mb.column + right,
                          16 * mb.row + from, vector, kLineStep);
     const auto predictChroma = [&](u8* dst, const u8* plane) {
         ChromaPredictor(decoder, plane, fetched)
@@ -166,7 +166,7 @@ void AddResidual(MP4DecHandle& decoder, const MP4DecMacroblock& mb) {
         for (u32 left = mb.u32Cbp; left; left &= left - 1, block += 64)
             kernels.Mp4DecIQuantNonIntra8x8(block, block, decoder.vol.as16InterMatrix.data(), 2 * mb.ptMbInfo->u8Quant);
     }
-    kernels.Mp4DecAddiDCTMB(mpeg::BlockPlaces(mb.place, decoder.tCurFrame.stride, mb.s16DctType), blocks, mb.u32Cbp);
+    kernels.Mp4DecAddiDCTMB(mpeg::BlockPlaces(mb.place, decoder.tCurFrame.l32Stride, mb.s16DctType), blocks, mb.u32Cbp);
 }
 
 }  // namespace

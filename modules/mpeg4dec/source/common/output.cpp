@@ -60,30 +60,33 @@ void SmoothMacroblock(const Area& plane, s32 column, s32 row, const u8* decoded,
         SmoothCutMacroblock<kSize>(area, decoded, decodedStride, quantiser);
 }
 
-}  // namespace
-
-void MP4DecOutputRow(const MP4DecHandle& decoder, s32 row) {
+// What is left to do for a macroblock once its row has been copied.
+void MP4DecOutputMB(const MP4DecHandle& decoder, s32 column, s32 row, s32 quantiser) {
     const MP4DecFrame& frame = decoder.tCurFrame;
     const mpeg::HostPicture& picture = decoder.output;
-    frame.CopyOut(row, picture);
-    // The first row and the first column are left as they are, inner edges and all.
-    if (row == 0) return;
     const s32 width = picture.width, height = picture.height;
     const Area y = {picture.y, width, width, height};
     const Area u = {picture.U(), width / 2, width / 2, height / 2}, v = {picture.V(), u.stride, u.width, u.height};
-    const MP4DecMbInfo* const infos = decoder.ptMbInfoOrigin + row * frame.mbWidth;
-    for (s32 column = 1; column < frame.mbWidth; ++column) {
-        const s32 quantiser = infos[column].u8Quant;
-        if (quantiser <= decoder.l32FilterQuantThr) continue;
-        const Mp4DecMbContext decoded = frame.At(column, row);
-        SmoothMacroblock<16>(y, column, row, decoded.pu8MbY, frame.stride, quantiser);
-        SmoothMacroblock<8>(u, column, row, decoded.pu8MbU, frame.ChromaStride(), quantiser);
-        SmoothMacroblock<8>(v, column, row, decoded.pu8MbV, frame.ChromaStride(), quantiser);
-    }
+    const Mp4DecMbContext decoded = frame.At(column, row);
+    SmoothMacroblock<16>(y, column, row, decoded.pu8MbY, frame.l32Stride, quantiser);
+    SmoothMacroblock<8>(u, column, row, decoded.pu8MbU, frame.ChromaStride(), quantiser);
+    SmoothMacroblock<8>(v, column, row, decoded.pu8MbV, frame.ChromaStride(), quantiser);
+}
+
+}  // namespace
+
+void MP4DecOutputRow(const MP4DecHandle& decoder, s32 row) {
+    decoder.tCurFrame.CopyOut(row, decoder.output);
+    // The first row and the first column are left as they are, inner edges and all.
+    if (row == 0) return;
+    const MP4DecMbInfo* const infos = decoder.ptMbInfoOrigin + row * decoder.MbWidth();
+    for (s32 column = 1; column < decoder.MbWidth(); ++column)
+        if (infos[column].u8Quant > decoder.l32FilterQuantThr)
+            MP4DecOutputMB(decoder, column, row, infos[column].u8Quant);
 }
 
 void MP4DecOutputPicture(const MP4DecHandle& decoder) {
-    for (s32 row = 0; row < decoder.tRefFrame.mbHeight; ++row)
+    for (s32 row = 0; row < decoder.tRefFrame.l32MbHeight; ++row)
         decoder.tRefFrame.CopyOut(row, decoder.output);
 }
 

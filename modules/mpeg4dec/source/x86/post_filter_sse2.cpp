@@ -1,25 +1,9 @@
-#include "common/simd/vectors.h"
+#include "common/simd/transpose.h"
 #include "mpeg4dec/include/kernel_forms.h"
 
 namespace orv::mpeg4dec {
-namespace {
 
 using namespace simd;
-
-// Interleaves the first half of the rows with the second, byte by byte. That rotates the bits of every byte's index by
-// one, so as many rounds as the row number has bits exchange rows and columns.
-template <s32 kRows>
-[[gnu::always_inline]] inline void Interleave(Vector (&rows)[kRows]) {
-    Vector mixed[kRows];
-    for (s32 i = 0; i < kRows / 2; ++i) {
-        mixed[2 * i] = _mm_unpacklo_epi8(rows[i], rows[i + kRows / 2]);
-        mixed[2 * i + 1] = _mm_unpackhi_epi8(rows[i], rows[i + kRows / 2]);
-    }
-    for (s32 i = 0; i < kRows; ++i)
-        rows[i] = mixed[i];
-}
-
-}  // namespace
 
 void Mp4DecDeblockHorEdge_sse2(u8* row0, ptrdiff_t stride, s32 qp) {
     const Vector step = _mm_sub_epi16(LowWords(Load8(row0)), LowWords(Load8(row0 - stride)));
@@ -36,22 +20,14 @@ void Mp4DecDeblockHorEdge_sse2(u8* row0, ptrdiff_t stride, s32 qp) {
 }
 
 void Mp4DecTranspose16x16_sse2(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride) {
-    Vector rows[16];
-    for (s32 y = 0; y < 16; ++y)
-        rows[y] = Load16(src + y * srcStride);
-#pragma GCC unroll 4
-    for (s32 round = 0; round < 4; ++round)
-        Interleave(rows);
-    for (s32 y = 0; y < 16; ++y)
-        Store16(dst + y * dstStride, rows[y]);
+    for (const s32 x : {0, 8})
+        for (const s32 y : {0, 8})
+            Mp4DecTranspose8x8_sse2(dst + x * dstStride + y, dstStride, src + y * srcStride + x, srcStride);
 }
 
 void Mp4DecTranspose8x8_sse2(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride) {
-    Vector pairs[4];  // the loads make the first round
-    for (s32 i = 0; i < 4; ++i)
-        pairs[i] = _mm_unpacklo_epi8(Load8(src + i * srcStride), Load8(src + (i + 4) * srcStride));
-    Interleave(pairs);
-    Interleave(pairs);
+    Vector pairs[4];
+    TransposeBytes8x8(src, srcStride, pairs);
     for (s32 i = 0; i < 4; ++i) {
         Store8(dst + 2 * i * dstStride, pairs[i]);
         StoreHigh8(dst + (2 * i + 1) * dstStride, pairs[i]);
