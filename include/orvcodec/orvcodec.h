@@ -478,9 +478,9 @@ typedef struct VidDecOutput {
 /* SVAC2: an input is one access unit with start codes, of at most 1 MB (2 MB when the largest picture, rounded up to
  * 128, exceeds 1920 x 1088). Pictures and errors come in decoding order, one a call, with workers some calls late; the
  * flush brings the rest. A picture whose data is damaged is an error, and those that refer to it still come. After an
- * error in a header or a missing reference every input fails until a sequence header. The stream's on-screen text is
- * drawn into the pictures, with a font from /usr/share/fonts or /usr/local/share/fonts; without one there is no text.
- * Nothing is decrypted or authenticated. */
+ * error in a header or a missing reference every input fails until a sequence header with a key picture. On-screen
+ * text is drawn into the pictures, with a font from /usr/share/fonts or /usr/local/share/fonts; without one there is
+ * no text. Nothing is decrypted or authenticated. */
 
 typedef struct VidDecStatis {
     uint32_t au32Words[6];

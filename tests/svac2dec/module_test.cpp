@@ -1,5 +1,6 @@
 // What a host is told of streams that are refused, incomplete or odd.
 #include "stream_writer.h"
+#include "svac2dec/include/loop_filters.h"
 
 namespace orv::svac2dec {
 namespace {
@@ -73,7 +74,8 @@ TEST(Svac2Module, HoldsTheFaultOfAPictureHeaderUntilTheNextSequence) {
     };
     const Bytes keyAlone = Picture{}.Header({}) + Slice();
     for (const auto& [input, name] : cases)
-        EXPECT_EQ((Answers{"I", name, name, "I", "P"}), OutcomesOf({Key(), input, keyAlone, Key(), Inter(1)}));
+        EXPECT_EQ((Answers{"I", name, name, "DROP_FRAME", "I", "P"}),
+                  OutcomesOf({Key(), input, keyAlone, Sequence{}.Header() + Inter(9, 9), Key(), Inter(1)}));
 }
 
 TEST(Svac2Module, GoesOnBehindPicturesWithoutSoundData) {
@@ -145,6 +147,20 @@ TEST(Svac2Module, DecodesNoiseAtAwkwardSizes) {
         inputs.push_back(Picture{.number = 1, .distances = {1, 1}}.Header(sequence) + Slice(side + 1, 20000));
     }
     EXPECT_EQ(inputs.size(), OutcomesOf(inputs).size());
+}
+
+// Chroma of an odd width ends with a half-used column: predictions read it, and the filters stop before it.
+TEST(Svac2Module, FiltersNoFurtherThanThePictureGoes) {
+    const Sequence sequence = {.width = 37, .filters = true};
+    Decoder decoder;
+    ASSERT_EQ("I", decoder.Decode(Key(sequence)));
+    const SVAC2DecContext& context = *decoder.Insides().aptContext[0];
+    u8* const last = context.ptFrame->tPlanes.At(1, 18, 10);
+    last[0] = last[-1] = 60;
+    context.Superblock(0, 0).au8AlfOn[1] = 1;
+    SVAC2DecAlfDecodeProcess(context);
+    EXPECT_NE(60, last[-1]);
+    EXPECT_EQ(60, last[0]);
 }
 
 TEST(Svac2Module, FollowsTheFlagsOfAnInput) {

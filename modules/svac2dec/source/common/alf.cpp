@@ -2,6 +2,7 @@
 // or the picture: there the nearest sample inside stands. Tiles do not stop it.
 #include <cstring>
 
+#include "common/base/copy_plane.h"
 #include "svac2dec/include/loop_filters.h"
 
 namespace orv::svac2dec {
@@ -54,13 +55,18 @@ const u8* CopyFrameForAlfOneLine(const SVAC2DecContext& context, const Band& ban
 }
 
 void SVAC2DecFilterOneSbComp(const SVAC2DecContext& context, const Band& band, const u8* copy, s32 row, s32 column) {
+    constexpr s32 kPiece = 16;  // the kernel takes no narrower one
     const SVAC2DecPicPlanes& planes = context.ptFrame->tPlanes;
     const s32 side = context.tSps.SbSize() >> PlaneShift(band.plane), x = column * side;
-    // What is written beyond the picture's width is never read.
-    const s32 width = std::min(side, AlignUp(band.width - x, 16));
-    SVAC2DecDspTable.SVAC2DecFilterCompRegion(
-        context.aAlfWeights[band.plane][RegionOf(context.tSps, row, column)], copy + x, context.tTables.lineStride,
-        planes.At(band.plane, x, band.first), planes.aStride[band.plane], width, band.height);
+    const s16* const weights = context.aAlfWeights[band.plane][RegionOf(context.tSps, row, column)];
+    const ptrdiff_t srcStride = context.tTables.lineStride, dstStride = planes.aStride[band.plane];
+    u8* const dst = planes.At(band.plane, x, band.first);
+    const s32 width = std::min(side, band.width - x), rest = width % kPiece, whole = width - rest;
+    SVAC2DecDspTable.SVAC2DecFilterCompRegion(weights, copy + x, srcStride, dst, dstStride, whole, band.height);
+    if (rest == 0) return;
+    u8 last[kPiece * (kMaxBlockSide + kFilterLag)];
+    SVAC2DecDspTable.SVAC2DecFilterCompRegion(weights, copy + x + whole, srcStride, last, kPiece, kPiece, band.height);
+    CopyPlane(last, kPiece, dst + whole, dstStride, rest, band.height);
 }
 
 }  // namespace

@@ -58,16 +58,12 @@ void SVAC2SwapCurrentAndLastSegMap(SVAC2DecSegmentMaps& maps) {
     std::swap(maps.pu8Current, maps.pu8Previous);
 }
 
-// A missing reference ends the use of all: only a key picture can follow.
 u32 FindReferences(SVAC2DecDpb& dpb, SVAC2DecContext& context) {
     const SVAC2DecRefSet& set = context.tPps.tRefSet;
     std::fill_n(context.atRef, kMaxRefs, SVAC2DecRefBuffer{});
     for (s32 i = 0; i < set.l32Count; ++i) {
         SVAC2DecDpbFrame* const frame = SVAC2DecGetRefBufferIdx(dpb, context.tPps.l32PictureNumber, set.as8Distance[i]);
-        if (!frame) {
-            SVAC2DecForgetReferences(dpb);
-            return kErrors["ERR_VID_SVAC2DEC_DROP_FRAME"];
-        }
+        if (!frame) return kErrors["ERR_VID_SVAC2DEC_DROP_FRAME"];
         frame->u8Marked = 1;
         context.atRef[i] = {frame, SVAC2DecSetupScaleFactorsForFrame(frame->tPlanes.l32Width, frame->tPlanes.l32Height,
                                                                      context.tSps.l32Width, context.tSps.l32Height)};

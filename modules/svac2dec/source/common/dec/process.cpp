@@ -28,8 +28,12 @@ u32 DecodeInput(SVAC2DecMTDecoder& decoder, const VidDecInput& input) {
     SVAC2DecAccessUnit unit;
     u32 error = SVAC2DecDetectAccessUnitPPS(decoder, units, unit);
     if (!error && unit.bHasHeader) error = SVAC2DecHandOver(decoder, unit.tBehindHeader, input.u32UserValue);
-    decoder.u32HeldError = error;
-    return !error && unit.bHasSlice && !unit.bHasHeader ? kErrors["ERR_VID_SVAC2DEC_SLICE_PPS_INVALID"] : error;
+    if (error) {
+        // Every header builds on the probabilities of the one before, so only a key picture can follow.
+        SVAC2DecForgetReferences(decoder.tDpb);
+        return decoder.u32HeldError = error;
+    }
+    return unit.bHasSlice && !unit.bHasHeader ? kErrors["ERR_VID_SVAC2DEC_SLICE_PPS_INVALID"] : 0;
 }
 
 void SVAC2DecVopOutput(SVAC2DecMTDecoder& decoder, const SVAC2DecDpbFrame& frame, VidDecOutput& output) {
