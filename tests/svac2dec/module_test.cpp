@@ -156,11 +156,11 @@ TEST(Svac2Module, FiltersNoFurtherThanThePictureGoes) {
     ASSERT_EQ("I", decoder.Decode(Key(sequence)));
     const SVAC2DecContext& context = *decoder.Insides().aptContext[0];
     u8* const last = context.ptFrame->tPlanes.At(1, 18, 10);
-    last[0] = last[-1] = 60;
+    last[0] = last[-1] = 200;
     context.Superblock(0, 0).au8AlfOn[1] = 1;
     SVAC2DecAlfDecodeProcess(context);
-    EXPECT_NE(60, last[-1]);
-    EXPECT_EQ(60, last[0]);
+    EXPECT_NE(200, last[-1]);
+    EXPECT_EQ(200, last[0]);
 }
 
 TEST(Svac2Module, FollowsTheFlagsOfAnInput) {
