@@ -97,7 +97,7 @@ enum {
 
 /* Items for encoders */
 enum {
-    VID_ITEM_ENC_ERROR_RESILIENCE = 101, /* VidSwitchItem: preset 0, 1 or 2 (H.264 SetParam) */
+    VID_ITEM_ENC_ERROR_RESILIENCE = 101, /* VidSwitchItem: preset 0, 1 or 2 (H.264) */
     VID_ITEM_ENC_INTRA_REFRESH = 102,    /* VidIntraRefreshItem (H.264 SetParam) */
     VID_ITEM_ENC_REGIONS = 201,
     VID_ITEM_ENC_MD5_SEI = 202,         /* VidSwitchItem (H.264) */
@@ -366,6 +366,37 @@ typedef struct VidEncOutput {
  * at most. The encoder stops there with an error. */
 #define VID_JPEG_MAX_BYTES(width, height) \
     (1024 + (((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 8 * 210)
+
+/* The H.264 encoder writes I and P pictures, with parameter sets before every key picture and no frame rate.
+ *
+ * Record: up to 4080 rows; QP 0 to 51; bit rates above 1000, frame rates 1 to 30, capture rate 1 to 60. Pictures above
+ * the frame rate are dropped (VID_PICTURE_NONE, no bytes). A lower bit rate of the upper one less 1 asks for an average
+ * rate, any other lower one for a variable rate.
+ *
+ * l32ToolFlags: 0        0x800 up to 792 macroblocks, else 0x200
+ *               0x100    Baseline, quickest search, no intra refresh
+ *               0x200    Baseline, full search (0x400: the same)
+ *               0x800    also intra 4x4 (0x1000: the same)
+ *               0x8000   Main: also CABAC
+ *               0x10000  High: also the 8x8 transform
+ *               0x20000  also flat scaling lists; 0x40000: and two threads
+ *               below 0x100: single tools, 0x08 partitions, 0x10 deblocking, 0x40 intra 4x4, 0x80 full search
+ * SetParam with other tools brings a key picture. GetStatus reports single tools, also those that no host can name so.
+ *
+ * Fields: l32Interlaced 1 with VID_IMAGE_FIELD codes two field pictures a call. The codec takes every other line as a
+ * field, so give it VID_IMAGE_FRM_I pictures, of a height that is a multiple of 32. Decoders weave them back.
+ *
+ * l32PacketMode 0 writes a byte stream. With 1 a picture is a table of 128 little-endian 32-bit sizes, zeros behind the
+ * last, followed by that many NAL units without start codes. A picture of more units fails.
+ *
+ * Items: THREADS splits the picture into bands, a slice each. BS_SIZE, 4096 to 2000000, bounds a slice, which ends as
+ * soon as it is within 2048 bytes of that. ERROR_RESILIENCE and INTRA_REFRESH count only outside a list. MD5_SEI adds
+ * 48 bytes to each picture. DYNAMIC_KEY adds key pictures when motion has ended. INIT_QP is the QP of key pictures.
+ *
+ * The stream buffer has the first of these sizes, with VID_ITEM_ENC_LARGE_OUTPUT 1 the second. A picture that does not
+ * fit fails without bytes; the stream goes on as if it had not been there, and a key picture that failed is made up for. */
+#define VID_H264_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 1024000 : 512000)
+#define VID_H264_LARGE_MAX_BYTES(width, height) ((((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 384)
 
 typedef struct VidEncStatis {
     uint32_t au32Words[8];

@@ -1,0 +1,170 @@
+// The operations around Process, and the choice of pictures and bitrates.
+#include <functional>
+#include <numeric>
+
+#include "h264enc/include/errors.h"
+#include "h264enc/recorder.h"
+
+namespace orv::h264enc {
+namespace {
+
+const VidEncoderOps& Operations() {
+    return *H264_ENC.operations;
+}
+
+std::string NameOf(u32 code) {
+    char name[64] = "";
+    Operations().AnalyzeErrorCode(code, sizeof(name), name);
+    return name;
+}
+
+// Opens and closes in an arena of this size.
+u32 TryOpen(const VidEncParam& param, s32 arenaBytes = 4000000) {
+    VideoManager* manager = nullptr;
+    const VideoManagerConfig config = {arenaBytes};
+    EXPECT_EQ(VideoManagerOpen(&manager, &config), 0);
+    void* handle = nullptr;
+    const u32 result = Operations().Open(&handle, &param, manager);
+    if (handle) Operations().Close(handle);
+    VideoManagerClose(manager);
+    return result;
+}
+
+TEST(H264EncModule, BadRecordsAreRefusedAndChangeNothing) {
+    using Codec = VidEncCodecPart;
+    const std::tuple<s32 Codec::*, s32, std::string> cases[] = {
+        {&Codec::l32Width, 0, "WIDTH_HEIGHT"},
+        {&Codec::l32Width, 65473, "WIDTH_HEIGHT"},
+        {&Codec::l32Height, 4081, "WIDTH_HEIGHT"},
+        {&Codec::l32QpMin, -1, "QP"},
+        {&Codec::l32QpMax, 52, "QP"},
+        {&Codec::l32BitRateMin, 1000, "BITRATE"},
+        {&Codec::l32BitRate, 5000, "BITRATE"},
+        {&Codec::l32FrameRate, 31, "FRAMERATE"},
+        {&Codec::l32FrameRateMin, 0, "FRAMERATE"},
+        {&Codec::l32KeyInterval, 0, "KEY_FRAME"},
+        {&Codec::l32PacketMode, 2, "PACKET_MODE"},
+        {&Codec::l32CaptureRate, 61, "CAP_MOD"},
+        {&Codec::l32Interlaced, 1, "INTERLACE_TYPE"},
+        {&Codec::l32InterlaceType, VID_IMAGE_FIELD, "FIELD_HEIGHT_32"}};
+    Recorder recorder(Record(48, 48));
+    recorder.Encode(Scene::kMoving);
+    for (const auto& [field, value, name] : cases) {
+        VidEncParam param = Record(48, 48, 0x8000);
+        param.tCodec.*field = value;
+        EXPECT_EQ(NameOf(TryOpen(param)), "ERR_VID_H264ENC_" + name);
+        EXPECT_EQ(NameOf(recorder.SetParam(param)), "ERR_VID_H264ENC_" + name);
+    }
+    recorder.Encode(Scene::kMoving);
+    EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_P);
+
+    EXPECT_EQ(NameOf(TryOpen(Record(48, 48, 0, Items({}, 9).List()))), "ERR_VID_H264ENC_SET_ENC_NUM_ERR");
+    EXPECT_EQ(NameOf(TryOpen(Record(48, 48, 0, Items({{VID_ITEM_ENC_INIT_QP, 52}}).List()))), "ERR_VID_H264ENC_QP");
+    EXPECT_EQ(NameOf(TryOpen(Record(48, 48), 4000)), "ERR_VID_H264ENC_FAST_MEM");
+    EXPECT_EQ(NameOf(TryOpen(Record(48, 48), 100000)), "ERR_VID_H264ENC_SLOW_MEM");
+    EXPECT_EQ(NameOf(Operations().Process(recorder.codec.handle, nullptr, &recorder.output)),
+              "ERR_VID_H264ENC_INPUT_PARAM");
+}
+
+TEST(H264EncModule, MemorySizes) {
+    const auto bytesFor = [](const VidEncParam& param) {
+        s32 bytes = -1;
+        Operations().GetMemSize(&param, &bytes);
+        return bytes;
+    };
+    EXPECT_EQ(bytesFor(Record(1280, 720)), 7143569);
+    EXPECT_EQ(bytesFor(Record(352, 288)), 1754696);
+    EXPECT_EQ(bytesFor(Record(352, 288, 0x40000)), 1754696 + 512000 + 1200000 + 20010);
+    EXPECT_EQ(bytesFor(Record(352, 288, 0, Items({{VID_ITEM_ENC_BS_SIZE, 3000000}}).List())), 1754696 + 800000);
+    VidEncParam huge = Record(16, 16, 0);
+    const Items items({{VID_ITEM_ENC_LARGE_OUTPUT, 1}}, 8);
+    huge.tCodec.l32Width = 65000;
+    huge.tCodec.l32Height = 4080;
+    huge.tCodec.ptExtension = items.List();
+    EXPECT_EQ(bytesFor(huge), -1);
+}
+
+TEST(H264EncModule, StatusAndTexts) {
+    Recorder recorder(WithFields(Record(50, 64, 0x8000)));
+    VidEncParam status = {};
+    ASSERT_EQ(Operations().GetStatus(recorder.codec.handle, &status), 0u);
+    EXPECT_EQ(status.tCodec.l32Width, 64);
+    EXPECT_EQ(status.tCodec.l32FrameRate, 50);
+    EXPECT_EQ(status.tCodec.l32ToolFlags, 0x2D2);
+
+    char text[100];
+    s32 length = 0;
+    EXPECT_EQ(NameOf(Operations().GetVersion(text, 99, &length)), "ERR_VID_H264ENC_GET_VERSION");
+    ASSERT_EQ(Operations().GetVersion(text, 100, &length), 0u);
+    EXPECT_TRUE(std::string(text).starts_with("Version: video.h264enc_v603.030, Compile time: "));
+    EXPECT_EQ(NameOf(0xA1800016), "ERR_VID_H264ENC_BS_BUFFER_OVERFLOW");
+
+    EXPECT_EQ(NameOf(Operations().Debug(recorder.codec.handle, "ipicsize=1")), "ERR_VID_H264ENC_DEBUG_MODULE");
+    EXPECT_EQ(Operations().Debug(recorder.codec.handle, "h=vid/enc/h264_1 ipicsize=2"), 0u);
+    EXPECT_EQ(recorder.Handle().rateControl.keySizeMode, kKeySizeFixedQp);
+}
+
+// A letter for each call: I, P, or a dash for a dropped picture.
+std::string TypesOf(Recorder& recorder, Scene scene, s32 count) {
+    std::string types;
+    while (count-- > 0) {
+        recorder.Encode(scene);
+        types += " IP -"[recorder.output.l32PictureType];
+    }
+    return types;
+}
+
+TEST(H264EncModule, KeyIntervalCountsCodedPictures) {
+    VidEncParam record = Record(32, 32);
+    record.tCodec.l32KeyInterval = 4;
+    record.tCodec.l32FrameRate = record.tCodec.l32FrameRateMin = 15;
+    for (const VidEncParam& structure : {record, WithFields(record)}) {
+        Recorder recorder(structure);
+        const std::string types = TypesOf(recorder, Scene::kMoving, 100);
+        std::string coded = types;
+        EXPECT_NEAR(static_cast<double>(std::erase(coded, '-')), 39, 1) << types;
+        EXPECT_TRUE(coded.starts_with("IPPPIPPPIPPP")) << types;
+        recorder.ExpectDecodes();
+    }
+}
+
+TEST(H264EncModule, DynamicKeyPictureWhenMotionHasEnded) {
+    const Items items({{VID_ITEM_ENC_DYNAMIC_KEY, 1}}, 2);
+    VidEncParam record = WithQp(Record(64, 64, 0, items.List()), 24);
+    for (const auto& [bitrate, afterMotion] : {std::pair{1000000, "PPPIPP"}, {20000, "PPPPPP"}}) {
+        record.tCodec.l32BitRate = record.tCodec.l32BitRateMin = bitrate;
+        Recorder recorder(record);
+        EXPECT_EQ(TypesOf(recorder, Scene::kStill, 4), "IPPP");
+        EXPECT_EQ(TypesOf(recorder, Scene::kMoving, 3), "PPP");
+        std::string types = TypesOf(recorder, Scene::kStill, 6);
+        EXPECT_EQ(types, afterMotion);
+    }
+}
+
+TEST(H264EncModule, FixedQpOfKeyPictures) {
+    const VidSwitchItem item = {VID_ITEM_ENC_INIT_QP, 17};
+    Recorder recorder(Record(48, 64, 0x200, &item));
+    for (s32 round = 0; round < 2; ++round) {
+        recorder.Encode(Scene::kNoise, true);
+        EXPECT_EQ(recorder.Handle().mbInfo[11].qp, 17);
+        recorder.EncodeMany(Scene::kNoise, 3);
+    }
+}
+
+TEST(H264EncModule, EveryCoderHoldsTheBitrate) {
+    constexpr s32 kBitrate = 120000;
+    for (const auto& [flags, lower] :
+         {std::pair{0u, kBitrate}, {0x8000u, kBitrate - 1}, {0x100u, kBitrate / 2}, {0x18u, kBitrate}}) {
+        VidEncParam record = Record(96, 96, flags);
+        record.tCodec.l32BitRate = kBitrate;
+        record.tCodec.l32BitRateMin = lower;
+        Recorder recorder(record);
+        recorder.EncodeMany(Scene::kMoving, 150);
+        const size_t bytes = std::accumulate(recorder.pictures.begin() + 50, recorder.pictures.end(), size_t{0},
+                                             [](size_t sum, const Bytes& picture) { return sum + picture.size(); });
+        EXPECT_NEAR(static_cast<double>(bytes) * 8 / 4, kBitrate, kBitrate / 10) << flags;
+    }
+}
+
+}  // namespace
+}  // namespace orv::h264enc
