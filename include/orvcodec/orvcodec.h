@@ -451,6 +451,11 @@ enum {
     VID_DECFLAG_FORGET_PARAM_SETS = 0x100 /* the stream starts anew and brings its own */
 };
 
+/* SVAC: an input is one picture or field, of at most 1 MB (4 MB for sizes above 1920x1088); pictures come out one call
+ * late, cut to the size of Open or the latest SetParam. Workers are used only with VID_ITEM_DEC_THREADS. A picture whose
+ * last slice is damaged is answered by its error; decoding goes on at once. Lost slices are no error: they are filled
+ * from the picture before, and VID_ITEM_DEC_OUT_VALID_AREA tells how much of a picture is sound. */
+
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used */

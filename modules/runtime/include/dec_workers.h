@@ -8,6 +8,9 @@ namespace orv {
 
 constexpr s64 kDecThreadedPixels = 901120;  // pictures from this size on are decoded in parallel
 
+// Whether the record has the item for workers, switched on; only the SVAC decoder uses none without it.
+bool DecWorkersWanted(const VidDecParam& param);
+
 // The workers that the record asks for, at least 2; and those that it gets, at most 7.
 s32 DecWorkersAsked(const VidDecParam& param);
 s32 DecWorkerCount(const VidDecParam& param);

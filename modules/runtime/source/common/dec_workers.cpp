@@ -20,6 +20,10 @@ VidDecThreadItem* FindThreadItem(const VidDecParam& param) {
 
 }  // namespace
 
+bool DecWorkersWanted(const VidDecParam& param) {
+    return FindThreadItem(param) != nullptr;
+}
+
 s32 DecWorkersAsked(const VidDecParam& param) {
     const VidDecThreadItem* item = FindThreadItem(param);
     return item ? std::max(item->l32Count, kMinWorkers) : kMinWorkers;

@@ -1,0 +1,80 @@
+// A decoder instance.
+//
+// Each call answers with one picture or one error. A picture that fails stays a reference, its holes filled, but the
+// host is told its error in place of it.
+#pragma once
+
+#include "runtime/include/dec_output.h"
+#include "runtime/include/frame_ring.h"
+#include "svacdec/include/sub_decoder.h"
+
+namespace orv::svacdec {
+
+// What GetMemSize and Open derive from the parameter record.
+struct SVACDecConfig {
+    s32 l32CodedWidth;  // the largest picture, in whole macroblocks
+    s32 l32CodedHeight;
+    s32 l32InputBufSize;
+    s32 l32ThreadNum;  // pictures in flight at a time
+    s32 l32SubDecoderNum;
+    s32 l32MTEnabled;  // large enough for workers
+    u8 u8DiBuffers;
+};
+
+// What belongs to one picture of the input.
+struct SVACDecAccessUnit {
+    const u8* pu8Records;
+    s32 l32Bytes;
+    u8 u8HasSlice;
+    u8 u8Stacked;
+    SVACDecFirstSliceInfo tFirst;
+    SVACDecSPS tSps;  // as the first slice found them
+    SVACDecPPS tPps;
+};
+
+struct SVACDecMTDecoder {
+    VideoManager* ptVideoManager;
+    SVACDecConfig tConfig;
+    u32 u32CodecId;
+    u32 u32OpenWord;
+    s32 l32MaxWidth;  // as given to Open
+    s32 l32MaxHeight;
+    s32 l32OutWidth;  // what the host's buffer takes: that size or the one of the latest SetParam
+    s32 l32OutHeight;
+    u8* pu8InputBuf;  // the units of the current input
+
+    SVACDecSubDecoder* ptSubDecoder[FrameRing::kMaxMembers];
+    u8* pu8Bitstream[FrameRing::kMaxMembers];  // one for each that has a worker
+    FrameRing tRing;
+    s32 l32Threading;  // pictures go to the ring; else the first sub-decoder decodes them in the calling thread
+
+    SVACDecSPS atSps[kSpsCount];
+    SVACDecPPS atPps[kPpsCount];
+    SVACDecDpb tDpb;
+    DecOutputStage tOutput;
+
+    // The errors that the host has not been told yet: the first of each input. Every call tells one, so there are never
+    // more than pictures in flight.
+    s64 s64CallNum;
+    s64 s64FailedCallNum;
+    u32 au32Failure[FrameRing::kMaxMembers + 1];
+    s32 l32FailureNum;
+};
+
+// Finds the next picture of the input, which begins at `records`, and takes in the parameter sets and SEI messages up
+// to its end. Returns the error of the last unit when there is no picture.
+u32 SVACDecDetectAccessUnit(SVACDecMTDecoder& decoder, const u8* records, s32 bytes, SVACDecAccessUnit& unit);
+
+// Decodes a picture or gives it to a worker. Returns what keeps it from starting.
+u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u32 userValue);
+
+// Take in the pictures that workers have finished; the second waits for all and gives up a missing second field.
+void SVACDecCollectFinished(SVACDecMTDecoder& decoder);
+void SVACDecEndPictures(SVACDecMTDecoder& decoder);
+
+// Lines an error of the current input up behind those of the pictures in flight.
+void SVACDecFail(SVACDecMTDecoder& decoder, u32 error);
+
+u32 SVACDecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);
+
+}  // namespace orv::svacdec

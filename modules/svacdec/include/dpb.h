@@ -1,0 +1,102 @@
+// The decoded picture buffer: frame stores, references and the order of output. Only the calling thread uses it;
+// workers get entries that point into the stores.
+#pragma once
+
+#include "runtime/include/video_manager.h"
+#include "svacdec/include/ref_pic.h"
+
+namespace orv::svacdec {
+
+constexpr s32 kMaxFrameStores = 20;
+constexpr s32 kOutputDelay = 1;  // pictures that stay back
+
+struct SVACDecOrderCount {
+    s32 l32FrameNum;
+    s64 s64FrameNumOffset;
+    s64 s64Poc;
+    s64 s64IdrBase;
+
+    s64 OrderKey() const { return s64IdrBase + s64Poc; }
+};
+
+struct SVACDecFrameStore {
+    u8* pu8Block;  // taken from the heap when the store is first needed
+    SVACDecRefPicEntry tFrame;
+    RowProgress atRowsDone[2];
+
+    SVACDecOrderCount tOrder;
+    u8 u8Fields;     // SVACDecPicStructure bits of what was handed over
+    u8 u8RefFields;  // and of what is used for reference
+    u8 u8FieldCoded;
+    u8 u8FieldBorders;  // the lines above and below repeat those of each field
+    u8 u8Failed;
+    u8 u8LostField;  // another picture came in place of its second field
+    u8 u8Stacked;    // one field stands above the other
+    s32 l32PicType;
+    u32 u32UserValue;
+    s32 l32ValidCount;
+    s32 l32Decoding;  // its fields or its frame in flight
+    s32 l32Users;     // pictures in flight that write or read it, and the lists of the buffer that hold it
+};
+
+// Stores in the order in which they came. It counts as a user of each.
+class SVACDecStoreList {
+ public:
+    SVACDecFrameStore* const* begin() const { return stores_; }
+    SVACDecFrameStore* const* end() const { return stores_ + count_; }
+    s32 Count() const { return count_; }
+
+    void Add(SVACDecFrameStore& store);  // unless it is there
+    void Remove(SVACDecFrameStore& store);
+    void Clear();
+
+ private:
+    SVACDecFrameStore* stores_[kMaxFrameStores];
+    s32 count_;
+};
+
+// Starts as all zeros.
+struct SVACDecDpb {
+    VideoManager* ptVideoManager;
+    u8 u8ValidMap;
+    s32 l32Width;  // of the references and of new pictures
+    s32 l32Height;
+    SVACDecFrameStore atFrameStore[kMaxFrameStores];
+    SVACDecOrderCount tOrder;           // of the latest picture
+    SVACDecFrameStore* ptPendingField;  // waits for its second field; a user as well
+    SVACDecStoreList tReferences;
+    SVACDecStoreList tDelayed;  // handed over, but a later picture may still go before them
+    SVACDecStoreList tReady;    // in the order of output, some perhaps still in flight
+};
+
+// Pictures of another size lose the references; those that wait for output stay.
+void SVACDecInitDpb(SVACDecDpb& dpb, s32 width, s32 height);
+void SVACDecReleaseDpb(SVACDecDpb& dpb);  // frees all memory
+
+// A store without users, or null; and its preparation for a frame, which fails when there is no memory.
+SVACDecFrameStore* SVACDecGetFreeFrameStore(SVACDecDpb& dpb);
+bool SVACDecInitFrameStore(SVACDecDpb& dpb, SVACDecFrameStore& store);
+
+// The frame or one of its fields.
+SVACDecRefPicEntry SVACDecFillRefPicEntry(const SVACDecFrameStore& store, u8 structure);
+
+// These two write into stores: no picture may be in flight. The first makes the borders above and below anew; the
+// second fills the missing field of a frame with the lines of the other one.
+void SVACDecExtendStoreBorders(SVACDecFrameStore& store, bool fields);
+void SVACDecFillMissingField(SVACDecFrameStore& store);
+
+// In this order for each picture, after it has its store.
+void SVACDecComputeOrderCount(const SVACDecFirstSliceInfo& slice, SVACDecOrderCount& order);
+void SVACDecInitRefLists(const SVACDecDpb& dpb, const SVACDecSliceState& slice, SVACDecRefPicList (&lists)[2]);
+void SVACDecMarkSlidingWindow(SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice, SVACDecFrameStore& current);
+void SVACDecDropReferences(SVACDecDpb& dpb);
+
+// Lines pictures up for output, lowest order first, until `delay` are left. Failed ones drop out.
+void SVACDecOrderOutput(SVACDecDpb& dpb, s32 delay);
+
+// The next picture when it is decoded, or null; for the second none stays back.
+SVACDecFrameStore* SVACDecGetOutputPicture(const SVACDecDpb& dpb);
+SVACDecFrameStore* SVACDecGetFlushPicture(SVACDecDpb& dpb);
+void SVACDecReleaseOutputPicture(SVACDecDpb& dpb, SVACDecFrameStore& store);
+
+}  // namespace orv::svacdec

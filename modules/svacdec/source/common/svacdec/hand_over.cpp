@@ -1,0 +1,196 @@
+// Prepares pictures for the sub-decoders and takes them back, both in the order of the stream. What the host gets to
+// see follows from that order alone, so workers change nothing but the time.
+#include <cstring>
+#include <utility>
+
+#include "runtime/include/dec_workers.h"
+#include "svacdec/include/decoder.h"
+#include "svacdec/include/errors.h"
+
+namespace orv::svacdec {
+namespace {
+
+constexpr s64 kKeepThreadingPixels = 352 * 288;  // workers that have started go on down to this size
+
+void NoteFailure(SVACDecMTDecoder& decoder, s64 call, u32 error) {
+    if (std::exchange(decoder.s64FailedCallNum, call) != call) decoder.au32Failure[decoder.l32FailureNum++] = error;
+}
+
+// A frame gets its place in the output before anyone knows whether it will fail.
+void OfferForOutput(SVACDecDpb& dpb, SVACDecFrameStore& store) {
+    dpb.tDelayed.Add(store);
+    SVACDecOrderOutput(dpb, kOutputDelay);
+}
+
+void TakeBack(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
+    SVACDecFrameStore& store = *sub.tContext.tCurPic.ptFrameStore;
+    store.l32ValidCount += sub.l32ValidCount;
+    if (sub.u32LastResult != 0) {
+        store.u8Failed = 1;
+        SVACDecReleaseOutputPicture(decoder.tDpb, store);
+        NoteFailure(decoder, sub.s64CallNum, sub.u32LastResult);
+    }
+    --store.l32Decoding;
+    sub.tUsedRef.Clear();
+}
+
+// Takes back what the ring has given, if anything.
+bool TakeBackMember(SVACDecMTDecoder& decoder, void* member) {
+    if (member) TakeBack(decoder, *static_cast<SVACDecSubDecoder*>(member));
+    return member != nullptr;
+}
+
+// Waits for the oldest picture in flight; false when there is none.
+bool SVACDecWaitSubDecoder(SVACDecMTDecoder& decoder) {
+    return TakeBackMember(decoder, decoder.tRing.Collect());
+}
+
+void Drain(SVACDecMTDecoder& decoder) {
+    while (SVACDecWaitSubDecoder(decoder)) {
+    }
+}
+
+void SetPendingField(SVACDecDpb& dpb, SVACDecFrameStore* store) {
+    if (dpb.ptPendingField) --dpb.ptPendingField->l32Users;
+    dpb.ptPendingField = store;
+    if (store) ++store->l32Users;
+}
+
+bool IsSecondField(const SVACDecDpb& dpb, const SVACDecAccessUnit& unit) {
+    const SVACDecFrameStore* const first = dpb.ptPendingField;
+    return first && (first->u8Fields ^ kFrame) == unit.tFirst.Structure() &&
+           first->tOrder.l32FrameNum == unit.tFirst.l32FrameNum && dpb.l32Width == unit.tSps.u16Width &&
+           dpb.l32Height == unit.tSps.u16FrameHeight;
+}
+
+SVACDecSubDecoder& ChooseSubDecoder(SVACDecMTDecoder& decoder, const SVACDecSPS& sps) {
+    const s64 threshold = decoder.l32Threading ? kKeepThreadingPixels : kDecThreadedPixels;
+    decoder.l32Threading = decoder.tConfig.l32MTEnabled && DecUsesWorkers(sps.u16Width * sps.u16FrameHeight, threshold);
+    if (!decoder.l32Threading) {
+        Drain(decoder);
+        return *decoder.ptSubDecoder[0];
+    }
+    if (decoder.tRing.Full()) SVACDecWaitSubDecoder(decoder);
+    return *static_cast<SVACDecSubDecoder*>(decoder.tRing.Next());
+}
+
+// Reads the first header that is good; the ones before are met again when the picture is decoded.
+u32 ReadFirstHeader(SVACDecSliceContext& context, const SVACDecAccessUnit& unit) {
+    context.tSps = unit.tSps;
+    context.tPps = unit.tPps;
+    u32 error = 0;
+    VidNalWalk walk(unit.pu8Records, unit.l32Bytes);
+    for (VidNalRecord record; walk.Next(record);) {
+        if (!SVACDecUnitHeader(record).IsSlice()) continue;
+        error = SVACDecStartSlice(context, record, unit.tFirst.Structure());
+        if (error == 0) break;
+    }
+    static_cast<SVACDecFirstSliceInfo&>(context.tSliceState) = unit.tFirst;
+    return error;
+}
+
+// Inputs that bring pictures faster than the host fetches them lose the oldest in the end.
+SVACDecFrameStore* TakeStore(SVACDecMTDecoder& decoder) {
+    SVACDecDpb& dpb = decoder.tDpb;
+    SVACDecFrameStore* store;
+    while (!(store = SVACDecGetFreeFrameStore(dpb)))
+        if (!SVACDecWaitSubDecoder(decoder)) SVACDecReleaseOutputPicture(dpb, *SVACDecGetOutputPicture(dpb));
+    return SVACDecInitFrameStore(dpb, *store) ? store : nullptr;
+}
+
+// Of a pair of fields, the second has the last word.
+void SVACDecSetCurrentPicture(SVACDecSubDecoder& sub, SVACDecDpb& dpb, SVACDecFrameStore& store) {
+    constexpr s32 kPictureTypes[] = {VID_PICTURE_P, VID_PICTURE_B, VID_PICTURE_I};
+    SVACDecSliceContext& context = sub.tContext;
+    const SVACDecSliceState& slice = context.tSliceState;
+    store.tOrder = dpb.tOrder;
+    store.u8Fields |= slice.Structure();
+    store.u8FieldCoded = store.u8FieldBorders = slice.u8FieldPic;
+    store.l32PicType = kPictureTypes[slice.u8SliceType];
+    context.tCurPic = SVACDecFillRefPicEntry(store, slice.Structure());
+    context.u8Referenced = slice.u8RefFlag || slice.u8FieldPic;  // the other field may make the frame a reference
+    ++store.l32Decoding;
+    sub.tUsedRef.Add(store);
+    SetPendingField(dpb, store.u8Fields == kFrame ? nullptr : &store);
+    if (store.u8Fields == kFrame) OfferForOutput(dpb, store);
+}
+
+// Holds the references, and gives them the borders that the picture needs.
+void PrepareReferences(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
+    const SVACDecSliceState& slice = sub.tContext.tSliceState;
+    SVACDecInitRefLists(decoder.tDpb, slice, sub.tContext.atRefList);
+    for (const SVACDecRefPicList& list : sub.tContext.atRefList) {
+        for (s32 i = 0; i < list.l32Count; ++i) {
+            SVACDecFrameStore& store = *list.atEntry[i].ptFrameStore;
+            sub.tUsedRef.Add(store);
+            if (store.u8FieldBorders == slice.u8FieldPic) continue;
+            Drain(decoder);
+            SVACDecExtendStoreBorders(store, slice.u8FieldPic);
+        }
+    }
+}
+
+void SVACDecStartSubDecoder(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub, const SVACDecAccessUnit& unit) {
+    sub.s64CallNum = decoder.s64CallNum;
+    sub.l32RecordBytes = unit.l32Bytes;
+    if (decoder.l32Threading) {
+        std::memcpy(sub.pu8Bitstream, unit.pu8Records, static_cast<size_t>(unit.l32Bytes));
+        sub.pu8Records = sub.pu8Bitstream;
+        decoder.tRing.Start();
+    } else {
+        sub.pu8Records = unit.pu8Records;
+        SVACDecRunPicture(sub);
+        TakeBack(decoder, sub);
+    }
+}
+
+}  // namespace
+
+u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u32 userValue) {
+    SVACDecDpb& dpb = decoder.tDpb;
+    const SVACDecSPS& sps = unit.tSps;
+    if (dpb.ptPendingField && !IsSecondField(dpb, unit)) {
+        dpb.ptPendingField->u8LostField = 1;
+        SVACDecEndPictures(decoder);
+    }
+    if (sps.u16Width > decoder.tConfig.l32CodedWidth || sps.u16FrameHeight > decoder.tConfig.l32CodedHeight)
+        return kErrors["ERR_VID_SVACDEC_SPS_PICHINMAPUNNITMINU1"];
+    // The sequence may have changed since the regions were read.
+    if (!SVACDecRegionsFit(unit.tPps, sps)) return kErrors["ERR_VID_SVACDEC_INVALID_ROI_RANGE"];
+
+    SVACDecSubDecoder& sub = ChooseSubDecoder(decoder, sps);
+    if (const u32 error = ReadFirstHeader(sub.tContext, unit)) return error;
+    SVACDecInitDpb(dpb, sps.u16Width, sps.u16FrameHeight);
+    SVACDecFrameStore* const store = dpb.ptPendingField ? dpb.ptPendingField : TakeStore(decoder);
+    if (!store) return kErrors["ERR_VID_SVACDEC_SLOW_MEM_DPB_BUF"];
+    store->u32UserValue = userValue;
+    store->u8Stacked = unit.u8Stacked;
+
+    SVACDecComputeOrderCount(unit.tFirst, dpb.tOrder);
+    SVACDecSetCurrentPicture(sub, dpb, *store);
+    PrepareReferences(decoder, sub);
+    SVACDecMarkSlidingWindow(dpb, unit.tFirst, *store);
+    SVACDecStartSubDecoder(decoder, sub, unit);
+    return 0;
+}
+
+void SVACDecCollectFinished(SVACDecMTDecoder& decoder) {
+    while (TakeBackMember(decoder, decoder.tRing.CollectFinished())) {
+    }
+}
+
+void SVACDecEndPictures(SVACDecMTDecoder& decoder) {
+    Drain(decoder);
+    SVACDecFrameStore* const store = decoder.tDpb.ptPendingField;
+    if (!store) return;
+    SVACDecFillMissingField(*store);
+    OfferForOutput(decoder.tDpb, *store);
+    SetPendingField(decoder.tDpb, nullptr);
+}
+
+void SVACDecFail(SVACDecMTDecoder& decoder, u32 error) {
+    Drain(decoder);
+    NoteFailure(decoder, decoder.s64CallNum, error);
+}
+
+}  // namespace orv::svacdec

@@ -1,0 +1,70 @@
+// What follows from frame numbers: the order of pictures, which of them stay references, and which leaves next.
+#include <algorithm>
+
+#include "svacdec/include/dpb.h"
+
+namespace orv::svacdec {
+namespace {
+
+constexpr s32 kFrameNumbers = 256;
+
+bool ComesEarlier(const SVACDecFrameStore* a, const SVACDecFrameStore* b) {
+    return a->tOrder.OrderKey() < b->tOrder.OrderKey();
+}
+
+void Unmark(SVACDecDpb& dpb, SVACDecFrameStore& store) {
+    store.u8RefFields = 0;
+    dpb.tReferences.Remove(store);
+}
+
+}  // namespace
+
+void SVACDecComputeOrderCount(const SVACDecFirstSliceInfo& slice, SVACDecOrderCount& order) {
+    if (slice.u8IdrFlag) {
+        order = {slice.l32FrameNum, 0, 0, order.OrderKey() + kFrameNumbers};
+        return;
+    }
+    const s32 step = slice.l32FrameNum - order.l32FrameNum;
+    order.l32FrameNum = slice.l32FrameNum;
+    order.s64FrameNumOffset += step < 0 ? kFrameNumbers : step;
+    order.s64Poc = 2 * (order.l32FrameNum + order.s64FrameNumOffset) - !slice.u8RefFlag;
+}
+
+void SVACDecMarkSlidingWindow(SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice, SVACDecFrameStore& current) {
+    // Without the current frame for the moment, which is never the one to go.
+    dpb.tReferences.Remove(current);
+    if (slice.u8IdrFlag) SVACDecDropReferences(dpb);
+    if (slice.u8RefFlag) current.u8RefFields |= slice.Structure();
+    if (!current.u8RefFields) return;
+    if (dpb.tReferences.Count() == kMaxRefFrames)
+        Unmark(dpb, **std::ranges::min_element(dpb.tReferences, ComesEarlier));
+    dpb.tReferences.Add(current);
+}
+
+void SVACDecDropReferences(SVACDecDpb& dpb) {
+    while (dpb.tReferences.Count() > 0)
+        Unmark(dpb, **dpb.tReferences.begin());
+}
+
+void SVACDecOrderOutput(SVACDecDpb& dpb, s32 delay) {
+    while (dpb.tDelayed.Count() > delay) {
+        SVACDecFrameStore& first = **std::ranges::min_element(dpb.tDelayed, ComesEarlier);
+        if (!first.u8Failed) dpb.tReady.Add(first);
+        dpb.tDelayed.Remove(first);
+    }
+}
+
+SVACDecFrameStore* SVACDecGetOutputPicture(const SVACDecDpb& dpb) {
+    return dpb.tReady.Count() > 0 && (*dpb.tReady.begin())->l32Decoding == 0 ? *dpb.tReady.begin() : nullptr;
+}
+
+SVACDecFrameStore* SVACDecGetFlushPicture(SVACDecDpb& dpb) {
+    SVACDecOrderOutput(dpb, 0);
+    return SVACDecGetOutputPicture(dpb);
+}
+
+void SVACDecReleaseOutputPicture(SVACDecDpb& dpb, SVACDecFrameStore& store) {
+    dpb.tReady.Remove(store);
+}
+
+}  // namespace orv::svacdec
