@@ -127,6 +127,14 @@ TEST(Mpeg4Decoder, LostPacketsAndUncodedVopsShowTheLastPicture) {
     EXPECT_TRUE(decoder.IsFlat(TextDecoder::kUntouched));
 }
 
+TEST(Mpeg4Decoder, APacketMayLeadBackToFinishedRows) {
+    TextDecoder decoder(MPEG4_DEC, 48, 32);
+    const std::string back = Packet(IVop() + kFlat + Repeat(kSteps, 3), 1) + kFlat;
+    ASSERT_EQ("", decoder.Decode(Vol() + Packet(back + kFlat, 4) + Repeat(kFlat, 2)));
+    EXPECT_EQ(128, decoder.Luma(16, 0));
+    EXPECT_EQ(129, decoder.Luma(0, 16)) << "what was decoded before is no lost packet";
+}
+
 // The post-filter sample by sample, on a plane whose macroblocks have this size and one quantiser.
 void SmoothPlane(u8* plane, s32 width, s32 height, s32 size, s32 quantiser) {
     const auto smoothEdge = [&](s32 x, s32 y, s32 dx, s32 dy) {

@@ -42,8 +42,9 @@ struct Mpeg2DecHandle {
     PictureViews views;
     std::optional<PictureHeader> firstField;  // of a frame whose second is awaited
 
-    u8* output;    // null: the picture that is being decoded does not go to the host
-    s32 linesOut;  // how many the host has
+    u8* output;          // null: the picture that is being decoded does not go to the host
+    s32 linesOut;        // how many the host has
+    bool slicesInOrder;  // otherwise it gets them all at the end
 
     u8* frameStore;
     s32 maxWidth, maxHeight;
@@ -62,7 +63,7 @@ u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u8* output);
 // False when the slice has ended with the last macroblock of the picture.
 bool Mpeg2DecDecodeSlice(Mpeg2DecHandle& decoder, BitReader reader, u8 startCode);
 
-// Gives the host the lines of the current frame that it lacks, up to the one before `end`.
-void Mpeg2DecCopyPicture(Mpeg2DecHandle& decoder, s32 end);
+// Tells that a slice begins in this line of the frame. The host gets those above while they are still in the cache.
+void Mpeg2DecOutputPicture(Mpeg2DecHandle& decoder, s32 sliceLine);
 
 }  // namespace orv::mpeg2dec

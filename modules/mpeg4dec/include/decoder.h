@@ -39,7 +39,8 @@ struct MP4DecVop {
 
     s32 l32IntraDcThr;  // below this quantiser an intra DC has a code of its own
     s32 l32RunningQuant;
-    s32 packetStart;  // nothing is predicted from macroblocks of a lower number
+    s32 packetStart;   // nothing is predicted from macroblocks of a lower number
+    s32 turnedBackAt;  // 0, or the furthest macroblock from which a packet has led back to an earlier one
 };
 
 // What a macroblock leaves for its neighbours and for the next picture.

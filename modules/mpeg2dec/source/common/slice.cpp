@@ -211,8 +211,7 @@ bool SkipMacroblocks(Mpeg2DecHandle& decoder, s32 count, Macroblock& mb) {
     const PictureHeader& picture = decoder.headers.picture;
     Macroblock mb = {};
     if (!Mpeg2DecStartOfSlice(decoder, reader, startCode, mb)) return true;
-    // The rows above are finished, and still in the cache.
-    Mpeg2DecCopyPicture(decoder, mb.row * (picture.IsFrame() ? 16 : 32));
+    Mpeg2DecOutputPicture(decoder, mb.row * (picture.IsFrame() ? 16 : 32));
     while (Mpeg2DecDecodeMacroblock(decoder, reader, mb)) {
         if (!Finish(decoder, mb)) return false;
         const s32 increment = Mpeg2DecGetMBAddressIncrement(reader);

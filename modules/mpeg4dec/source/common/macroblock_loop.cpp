@@ -15,14 +15,19 @@ void MoveTo(const MP4DecHandle& decoder, s32 number, MP4DecMacroblock& mb) {
     mb.ptMbInfo = decoder.ptMbInfoOrigin + number;
 }
 
-// On to the next macroblock; a row that is finished gets its borders and goes to the host.
+void FinishRow(const MP4DecHandle& decoder, s32 row) {
+    decoder.tCurFrame.ExtendBorders(row);
+    if (decoder.l32OutputOn) MP4DecOutputRow(decoder, row);
+}
+
+// On to the next macroblock. Once packets are out of order, rows are finished only at the end, lest a few bytes cost
+// the work of a whole picture again and again.
 [[gnu::always_inline]] inline void Advance(const MP4DecHandle& decoder, MP4DecMacroblock& mb) {
     ++mb.number;
     ++mb.ptMbInfo;
     mb.place.MoveRight();
     if (++mb.column < decoder.MbWidth()) return;
-    decoder.tCurFrame.ExtendBorders(mb.row);
-    if (decoder.l32OutputOn) MP4DecOutputRow(decoder, mb.row);
+    if (!decoder.vop.turnedBackAt) FinishRow(decoder, mb.row);
     MoveTo(decoder, mb.number, mb);
 }
 
@@ -52,9 +57,11 @@ void MoveTo(const MP4DecHandle& decoder, s32 number, MP4DecMacroblock& mb) {
 // Goes to the macroblock that the packet names. Those of lost packets stay as they were in the last picture.
 [[gnu::noinline]] u32 StartPacket(MP4DecHandle& decoder, u32 markerBits, u32& fcode, MP4DecMacroblock& mb) {
     if (const u32 error = MP4DecParseVideoPacketHeader(decoder, markerBits, fcode)) return error;
-    for (; mb.number < decoder.vop.packetStart; Advance(decoder, mb))
+    MP4DecVop& vop = decoder.vop;
+    if (vop.packetStart < mb.number) vop.turnedBackAt = std::max(vop.turnedBackAt, mb.number);
+    for (MoveTo(decoder, std::max(mb.number, vop.turnedBackAt), mb); mb.number < vop.packetStart; Advance(decoder, mb))
         KeepMacroblock(decoder, mb);
-    MoveTo(decoder, decoder.vop.packetStart, mb);
+    MoveTo(decoder, vop.packetStart, mb);
     return 0;
 }
 
@@ -96,6 +103,9 @@ u32 DecodeMacroblocks(MP4DecHandle& decoder, mpeg::VlcCode stuffing) {
             return mpeg::RanDry(reader) ? kErrors["ERR_VID_MPEG4DEC_BITSTREAM"] : kErrors["ERR_VID_MPEG4DEC_COEFF"];
         Advance(decoder, mb);
     }
+    if (decoder.vop.turnedBackAt)
+        for (s32 row = 0; row < decoder.tCurFrame.l32MbHeight; ++row)
+            FinishRow(decoder, row);
     return reader.Overrun() ? kErrors["ERR_VID_MPEG4DEC_BITSTREAM"] : 0;
 }
 

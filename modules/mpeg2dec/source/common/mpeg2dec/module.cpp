@@ -65,8 +65,9 @@ u32 Mpeg2DecOpen(void** handle, const VidDecParam* param, VideoManager* manager)
 
 // Up to the end of the first frame that the data completes.
 u32 DecodeFrame(Mpeg2DecHandle& decoder, Units units, u8* output) {
+    constexpr s32 kMostPictures = 3;  // a field that has lost its partner, and a pair
     u32 answer = VID_NO_PICTURE;
-    while (answer == VID_NO_PICTURE) {
+    for (s32 i = 0; i < kMostPictures && answer == VID_NO_PICTURE; ++i) {
         if (const u32 noHeader = Mpeg2DecGetHeaders(decoder.headers, units)) return noHeader;
         answer = Mpeg2DecDecodePicture(decoder, units, output);
     }

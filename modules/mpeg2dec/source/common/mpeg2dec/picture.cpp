@@ -105,18 +105,27 @@ void CopyChroma(const FrameLayout& layout, const u8* plane, u8* out, s32 first, 
             out[y * width + x] = plane[y * stride + 2 * x];
 }
 
-}  // namespace
-
+// The lines of the current frame that the host lacks, up to the one before `end`.
 void Mpeg2DecCopyPicture(Mpeg2DecHandle& decoder, s32 end) {
     const s32 width = decoder.layout.width, height = decoder.setUpFormat.vertical_size;
     end = std::min(end, height);
-    const s32 first = std::exchange(decoder.linesOut, end);  // a slice out of order takes lines back
+    const s32 first = std::exchange(decoder.linesOut, end);
     if (!decoder.output || first >= end) return;
     const auto [y, u, v] = CurrentFrame(decoder).planes;
     const ptrdiff_t luma = ptrdiff_t{width} * height;
     std::memcpy(decoder.output + first * width, y + first * width, static_cast<size_t>((end - first) * width));
     CopyChroma(decoder.layout, u, decoder.output + luma, first / 2, end / 2);
     CopyChroma(decoder.layout, v, decoder.output + luma + luma / 4, first / 2, end / 2);
+}
+
+}  // namespace
+
+void Mpeg2DecOutputPicture(Mpeg2DecHandle& decoder, s32 sliceLine) {
+    if (sliceLine < decoder.linesOut) {
+        decoder.slicesInOrder = false;
+        decoder.linesOut = 0;
+    }
+    if (decoder.slicesInOrder) Mpeg2DecCopyPicture(decoder, sliceLine);
 }
 
 u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u8* output) {
@@ -131,6 +140,7 @@ u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u8* output) {
     Mpeg2DecRotateFrames(decoder, secondField);
     decoder.output = completesFrame ? output : nullptr;
     decoder.linesOut = 0;
+    decoder.slicesInOrder = true;
     Mpeg2DecDecodeSlices(decoder, units);
     Mpeg2DecCopyPicture(decoder, decoder.layout.height);
     return completesFrame ? 0 : VID_NO_PICTURE;
