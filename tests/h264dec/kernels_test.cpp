@@ -71,7 +71,7 @@ constexpr auto kCopyPicture = [](auto kernel, KernelRun& run) {
     const u8* const y = run.Input<u8>(14 * 160);
     const u8 *const u = run.Input<u8>(7 * 80), *const v = run.Input<u8>(7 * 80);
     u8* const out = run.Output<u8>(14 * 100 * 3 / 2, 0, 0, static_cast<u32>(run.Pick({1, 16})));
-    kernel(y, u, v, stride, out, out + width * height, out + width * height * 5 / 4, width, height);
+    kernel(Picture420{y, u, v, stride, stride / 2, width, height}, out);
 };
 
 constexpr auto kTwoLine = [](auto kernel, KernelRun& run) {
@@ -238,7 +238,7 @@ TEST(H264DecKernels, FasterFormsEqualThePortableOnes) {
     CompareKernels("average 16", H264DecPixAvg16x16_c, H264DecPixAvg16x16_sse2, kSse2, kAverage);
     CompareKernels("weights, one list", H264DecWeightedPred_c, H264DecWeightedPred_sse2, kSse2, kWeigh, 2000);
     CompareKernels("weights, two lists", H264DecWeightedBiPred_c, H264DecWeightedBiPred_sse2, kSse2, kWeighTwo, 2000);
-    CompareKernels("picture copy", H264DecCopyPicture420_c, H264DecCopyPicture420_sse2, kSse2, kCopyPicture);
+    CompareKernels("picture copy", CopyPicture420_c, CopyPicture420_sse2, kSse2, kCopyPicture);
     CompareKernels("two lines", H264DecInterpTwoLine16x16_c, H264DecInterpTwoLine16x16_sse2, kSse2, kTwoLine);
     CompareKernels("neighbours", H264DecSaveMBNeighbour_c, H264DecSaveMBNeighbour_sse2, kSse2, kSaveNeighbour);
     CompareKernels("residual 8x8", H264DecAddiDCT8x8_c, H264DecAddiDCT8x8_sse2, kSse2, kResidual);

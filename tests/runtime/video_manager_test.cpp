@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "runtime/include/block_carver.h"
 #include "runtime/include/memory_plan.h"
 
 namespace orv {
@@ -55,14 +56,16 @@ TEST(VideoManager, RegionIsUsedAgainAndKeepsItsEnd) {
 
         VideoManagerEnterRegion(manager, &region);
         void* again = VideoManagerSlowMalloc(manager, 3900, 8);
-        EXPECT_EQ(first, again);
-        EXPECT_EQ(0, first[999]);
-        EXPECT_LE(static_cast<u8*>(again) + 3900, behind);
+        EXPECT_EQ(0, static_cast<u8*>(again)[999]);
         EXPECT_EQ(nullptr, VideoManagerSlowMalloc(manager, 200000, 8));
         VideoManagerLeaveRegion(manager, &region);
 
         void* last = VideoManagerSlowMalloc(manager, 1000, 8);
-        EXPECT_GT(last, behind);
+        if (!kAddressSanitizer) {  // which keeps all blocks apart
+            EXPECT_EQ(first, again);
+            EXPECT_LE(static_cast<u8*>(again) + 3900, behind);
+            EXPECT_GT(last, behind);
+        }
         for (void* block : {again, behind, last})
             EXPECT_EQ(0, VideoManagerSlowFree(manager, block));
         VideoManagerClose(manager);
@@ -85,6 +88,23 @@ TEST(VideoManager, TrackedModeReportsDamageAndLeaks) {
           "trying to free invalid memory:0x", "trying to free invalid fast scrach memory:0x",
           " 50 bytes, alloc at leaker \tline:7", "===== $leaking: 1 , $total 50 bytes, $overflow:0 ====="})
         EXPECT_NE(std::string::npos, report.find(line)) << line << "\n" << report;
+}
+
+TEST(VideoManagerDeathTest, TheAddressSanitizerSeesOverruns) {
+    if (!kAddressSanitizer) GTEST_SKIP();
+    VideoManager* manager = Open(1 << 20);
+    volatile u8* arena = static_cast<u8*>(VideoManagerSlowMalloc(manager, 1001, 16));
+    VideoManagerSlowMalloc(manager, 500000, 16);
+    void* heap = VideoManagerHeapMalloc(manager, 3 << 20, 16);
+    BlockCarver carver(heap, BlockCarver::kClear);
+    volatile u8* plane = carver.Part<u8>(2000 * 100);
+    carver.Part<u8>(2000 * 100);
+    arena[1000] = 1;
+    plane[2000 * 100 - 1] = 1;
+    for (volatile u8* outside : {arena - 1, arena + 1001, arena + 100000, plane - 1, plane + 2000 * 102})
+        EXPECT_DEATH(*outside = 1, "AddressSanitizer");
+    VideoManagerHeapFree(manager, heap);
+    VideoManagerClose(manager);
 }
 
 TEST(MemoryPlan, CountsTakesAndReleasesTheSameBlocks) {

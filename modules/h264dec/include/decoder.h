@@ -4,7 +4,7 @@
 #include "h264dec/include/sei.h"
 #include "h264dec/include/sub_decoder.h"
 #include "orvcodec/orvcodec.h"
-#include "runtime/include/dec_deinterlace.h"
+#include "runtime/include/dec_output.h"
 #include "runtime/include/dec_workers.h"
 #include "runtime/include/frame_ring.h"
 
@@ -66,18 +66,7 @@ struct H264DecMTDecoder {
     u32 u32LatchedError;
     s64 s64LastIdr;  // errors of pictures before it do not count any more
 
-    s32 l32Structure;  // VidImageType that the stream's private message named
-    u8 u8HintSeen;
-    VidStructHintItem tStructHint;
-    u8 u8ValidMap;
-    u8 u8DigestCheck;
-    u8 u8DigestMismatch;
-    Md5Digest tDigest;
-
-    u8 u8Deinterlace;
-    DecDeinterlaceKernel* pfnDeinterlace;
-    u8* pu8DeinterlaceWork;
-    u8* pu8DeinterlaceHistory;
+    DecOutputStage tOutput;
 };
 
 // Finds where the next picture of the input ends. Takes in the parameter sets and SEI messages up to there.
@@ -91,7 +80,7 @@ u32 H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, co
 u32 H264DecDrain(H264DecMTDecoder& decoder);
 
 // Writes a complete picture into the host's buffer.
-void H264DecVopOutput(H264DecMTDecoder& decoder, const H264DecFrameStore& store, bool deinterlace,
+void H264DecVopOutput(H264DecMTDecoder& decoder, const H264DecFrameStore& store, const VidDecInput& input,
                       VidDecOutput& output);
 
 u32 H264DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);

@@ -9,7 +9,6 @@ namespace orv::h264dec {
 
 using WeightedBiPredKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecWeightedBiPred)>;
 using WeightedPredKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecWeightedPred)>;
-using CopyPictureKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecCopyPicture420)>;
 using TwoLineKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecInterpTwoLine16x16)>;
 using LumaDcKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecLumaDCIHadamard4x4)>;
 using SaveNeighbourKernel = std::remove_pointer_t<decltype(H264DecKernelTable::H264DecSaveMBNeighbour)>;
@@ -17,7 +16,6 @@ using IntraPred8x8Kernel = std::remove_pointer_t<decltype(H264DecKernelTable::H2
 
 WeightedBiPredKernel H264DecWeightedBiPred_c, H264DecWeightedBiPred_sse2;
 WeightedPredKernel H264DecWeightedPred_c, H264DecWeightedPred_sse2;
-CopyPictureKernel H264DecCopyPicture420_c, H264DecCopyPicture420_sse2;
 AddResidualKernel H264DecAddiDCT8x8_c, H264DecAddiDCT8x8_sse2;
 PixAvgKernel H264DecPixAvg2x2_c;
 PixAvgKernel H264DecPixAvg4x4_c, H264DecPixAvg4x4_sse2;

@@ -5,6 +5,7 @@
 // Strides are bytes from line to line. Predictions are written into the picture, and residuals are added to them there.
 #pragma once
 
+#include "common/picture/copy_picture.h"
 #include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {
@@ -28,9 +29,8 @@ struct H264DecKernelTable {
     // 1: dst = Clip1(((dst * weight + 2^(d - 1)) >> d) + offset), without rounding for d = 0
     void (*H264DecWeightedPred)(u8* dst, ptrdiff_t stride, s32 columns, s32 rows, s32 weight, s32 offset,
                                 s32 log2Denominator);
-    // 2: copies a 4:2:0 picture into packed planes; source chroma stride is half the luma stride
-    void (*H264DecCopyPicture420)(const u8* srcY, const u8* srcU, const u8* srcV, ptrdiff_t srcYStride, u8* dstY,
-                                  u8* dstU, u8* dstV, s32 width, s32 height);
+    // 2: copies a picture into the host's buffer
+    CopyPicture420Kernel* H264DecCopyPicture420;
     // 3: dst = Clip1(dst + inverse 8x8 transform)
     AddResidualKernel* H264DecAddiDCT8x8;
     // 4, 5: CABAC: moves to the next macroblock; parses one macroblock, returns 0 or an error code

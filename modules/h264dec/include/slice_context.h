@@ -13,6 +13,7 @@
 #pragma once
 
 #include "common/bits/bit_reader.h"
+#include "common/picture/valid_map.h"
 #include "h264dec/include/cabac.h"
 #include "h264dec/include/macroblock.h"
 #include "h264dec/include/recon_state.h"
@@ -55,6 +56,8 @@ struct H264DecPictureState {
     H264DecMbMotion* ptMotion;  // motion records of this frame or field; every picture has them
     s32 l32MotionPitch;         // records from one macroblock row to the next: doubled for a field
     VidMbInfo* ptMbInfoOut;     // null: not wanted
+
+    ValidMap Validity() const { return {pu8ValidMap, l32YStride / 8, 16 * u16PicWidthInMbs, 16 * u16PicHeightInMbs}; }
 };
 
 // The values of a slice header and its parameter sets that macroblocks depend on.

@@ -3,7 +3,7 @@
 // sizes stay untouched.
 #pragma once
 
-#include "common/base/types.h"
+#include "common/picture/copy_picture.h"
 
 namespace orv {
 
@@ -24,12 +24,7 @@ void DecFieldsToFrame(const u8* fields, s32 fieldsStride, u8* frame, s32 frameSt
 void DecFrameToFields(const u8* frame, u8* fields, s32 width, s32 height);
 
 // Kernels; the stride of the packed picture may be negative. Their forms round and decide differently.
-struct DecPlanarPicture {
-    const u8 *y, *u, *v;
-    ptrdiff_t lumaStride, chromaStride;
-    s32 width, height;
-};
-using DecToBgr24Kernel = void(const DecPlanarPicture& picture, u8* packed, ptrdiff_t packedStride);
+using DecToBgr24Kernel = void(const Picture420& picture, u8* packed, ptrdiff_t packedStride);
 using DecCombRepairKernel = void(u8* plane, ptrdiff_t stride, s32 width, s32 height);
 
 struct DecColorConvKernels {

@@ -1,4 +1,4 @@
-// Threads, semaphores, locks, atomic counters and large pages: the only way to the operating system.
+// Threads, semaphores, locks, atomic counters and pages of memory: the only way to the operating system.
 // Every operation accepts null records.
 #pragma once
 
@@ -59,9 +59,10 @@ class OSLockGuard {
     OSCritiSecHandle lock_;
 };
 
-// Suggests that a block, which starts with a page, is backed by large pages.
+// Pages filled with zeros, straight from the system; null when it has none. Large pages are only a wish.
 constexpr s64 kOSLargePage = 2 << 20;
-void OSPreferLargePages(void* block, s64 bytes);
+void* OSMapPages(s64 bytes, bool largePages);
+void OSUnmapPages(void* pages, s64 bytes);
 
 void OSSleep(s32 milliseconds);              // 0 gives up the rest of the time slice
 s32 AtomicAddl32(s32* counter, s32 addend);  // the previous value

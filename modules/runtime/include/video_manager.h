@@ -2,7 +2,7 @@
 // buffers that come and go, and one scratch block that modules use within a call.
 //
 // With bit 0 of the environment variable ORV_VideoManage_MODE set, every block lies between guard zones;
-// damage and leaks are reported on standard output.
+// damage and leaks are reported on standard output. Under the address sanitizer every block lies between poisoned gaps.
 #pragma once
 
 #include "common/base/types.h"

@@ -9,7 +9,7 @@ namespace {
 constexpr H264DecKernelTable kPortableKernels = {
     .H264DecWeightedBiPred = H264DecWeightedBiPred_c,
     .H264DecWeightedPred = H264DecWeightedPred_c,
-    .H264DecCopyPicture420 = H264DecCopyPicture420_c,
+    .H264DecCopyPicture420 = CopyPicture420_c,
     .H264DecAddiDCT8x8 = H264DecAddiDCT8x8_c,
     .H264DecCabacMBAdvance = H264DecMBAdvance_c,
     .H264DecCabacDecodeMB = H264DecCabacDecodeMB_c,
@@ -43,7 +43,7 @@ constexpr H264DecKernelTable kPortableKernels = {
 void InstallSse2Kernels(H264DecKernelTable& table) {
     table.H264DecWeightedBiPred = H264DecWeightedBiPred_sse2;
     table.H264DecWeightedPred = H264DecWeightedPred_sse2;
-    table.H264DecCopyPicture420 = H264DecCopyPicture420_sse2;
+    table.H264DecCopyPicture420 = CopyPicture420_sse2;
     table.H264DecAddiDCT8x8 = H264DecAddiDCT8x8_sse2;
     table.H264DecPixAvg4x4 = H264DecPixAvg4x4_sse2;
     table.H264DecPixAvg8x8 = H264DecPixAvg8x8_sse2;

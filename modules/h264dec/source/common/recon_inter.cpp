@@ -64,19 +64,11 @@ struct RefPosition {
 // Takes over which of the reference samples are valid; the second prediction can only remove some.
 void CopyValidity(const H264DecSliceContext& context, const H264DecRefPicEntry& ref, const RefPosition& from,
                   const Part& part, s32 width, bool second) {
-    const ptrdiff_t refStride = ref.l32RefYStride / 8, stride = context.tPic.l32YStride / 8;
-    const u8* src = ref.pu8RefValidMap + from.y * refStride + (from.x >> 3);
-    u8* dst = context.tPic.pu8ValidMap + 2 * context.u16MbX + (16 * context.u16MbY + part.y) * stride;
-    const u32 mask = ((1u << width) - 1) << part.x;
-    for (s32 y = 0; y < part.height; ++y, src += refStride, dst += stride) {
-        u32 bits;
-        u16 row;
-        std::memcpy(&bits, src, sizeof(bits));
-        std::memcpy(&row, dst, sizeof(row));
-        bits = (bits >> (from.x & 7)) << part.x & mask;
-        row = static_cast<u16>(second ? row & (bits | ~mask) : bits | (row & ~mask));
-        std::memcpy(dst, &row, sizeof(row));
-    }
+    const ValidMap map = context.tPic.Validity();
+    const ValidMap reference = {ref.pu8RefValidMap, ref.l32RefYStride / 8, map.width, map.height};
+    const ValidMapBlock block = {
+        16 * context.u16MbX + part.x, 16 * context.u16MbY + part.y, width, part.height, from.x, from.y};
+    (second ? ValidMapAnd : ValidMapCopy)(map, reference, block);
 }
 
 template <s32 kWidth>
@@ -102,7 +94,7 @@ void PredictFromList(const H264DecSliceContext& context, const H264DecRefPicEntr
                                     : H264DecDspTable.H264DecMcLuma4x4;
     luma(to[0].samples, to[0].stride, ref.pu8RefY + from.y * ptrdiff_t{ref.l32RefYStride} + from.x, ref.l32RefYStride,
          mv, part.height);
-    if (picture.pu8ValidMap && ref.pu8RefValidMap) CopyValidity(context, ref, from, part, kWidth, second);
+    if (picture.pu8ValidMap) CopyValidity(context, ref, from, part, kWidth, second);
 
     s32 chromaY = from.y >> 1;
     if (picture.u8PicStructure != kFrame && ref.u8RefStruct != picture.u8PicStructure) {

@@ -20,17 +20,11 @@ void AddChromaResidual(const H264DecMBInfo& mb, const H264DecReconState& recon, 
     if (mb.u32ChromaCodedFlags & kCr) H264DecDspTable.H264DecAddiDCT4x4Quad(mb.as16Coeff + 320, recon.pu8MbV, stride);
 }
 
-void MarkValid(const H264DecSliceContext& context) {
-    const ptrdiff_t stride = context.tPic.l32YStride / 8;
-    u8* const map = context.tPic.pu8ValidMap + 2 * context.u16MbX + 16 * context.u16MbY * stride;
-    for (s32 y = 0; y < 16; ++y)
-        map[y * stride] = map[y * stride + 1] = 0xFF;
-}
-
 u32 Predict(H264DecSliceContext& context) {
     const s32 type = context.ptMBInfo->s8MbType;
     if (!IsIntra(type)) return H264DecReconInter(context);
-    if (context.tPic.pu8ValidMap) MarkValid(context);
+    if (context.tPic.pu8ValidMap)
+        ValidMapSetIntra16x16(context.tPic.Validity(), 16 * context.u16MbX, 16 * context.u16MbY);
     if (type == kMbIntra4x4)
         H264DecReconIntra4x4(context);
     else if (type == kMbIntra8x8)

@@ -12,7 +12,7 @@ struct BgrFactors {
 };
 
 template <BgrFactors kFactors>
-void ConvertToBgr24(const DecPlanarPicture& picture, u8* packed, ptrdiff_t packedStride) {
+void ConvertToBgr24(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
     constexpr BgrFactors f = kFactors;
     for (s32 row = 0; row < picture.height; ++row) {
         const u8 *y = picture.y + row * picture.lumaStride, *u = picture.u + row / 2 * picture.chromaStride;

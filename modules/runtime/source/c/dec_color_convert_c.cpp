@@ -3,7 +3,7 @@
 
 namespace orv {
 
-void DecI420ToBGR24_c(const DecPlanarPicture& picture, u8* packed, ptrdiff_t packedStride) {
+void DecI420ToBGR24_c(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
     ConvertToBgr24<BgrFactors{9535, 16531, 3203, 6660, 13074, 13}>(picture, packed, packedStride);
 }
 

@@ -3,6 +3,7 @@
 #include <semaphore.h>
 #include <sys/mman.h>
 #include <time.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
@@ -147,10 +148,25 @@ void OSCloseCritiSec(OSCritiSecHandle lock) {
     delete lock;
 }
 
-void OSPreferLargePages([[maybe_unused]] void* block, [[maybe_unused]] s64 bytes) {
+void* OSMapPages(s64 bytes, bool largePages) {
+    // Large pages start at multiples of their size: more is mapped, and what lies around the block is given back.
+    const size_t size = static_cast<size_t>(AlignUp<s64>(bytes, sysconf(_SC_PAGESIZE)));
+    const size_t spare = largePages ? kOSLargePage : 0;
+    void* const mapped = mmap(nullptr, size + spare, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (mapped == MAP_FAILED) return nullptr;
+    if (!largePages) return mapped;
+    const size_t before = (0 - reinterpret_cast<uintptr_t>(mapped)) % spare;
+    u8* const pages = static_cast<u8*>(mapped) + before;
+    if (before != 0) munmap(mapped, before);
+    munmap(pages + size, spare - before);
 #ifdef MADV_HUGEPAGE
-    madvise(block, static_cast<size_t>(bytes), MADV_HUGEPAGE);
+    madvise(pages, size, MADV_HUGEPAGE);
 #endif
+    return pages;
+}
+
+void OSUnmapPages(void* pages, s64 bytes) {
+    if (pages) munmap(pages, static_cast<size_t>(bytes));
 }
 
 void OSSleep(s32 milliseconds) {

@@ -5,7 +5,9 @@
 #include <cstring>
 #include <new>
 
+#include "common/base/poison.h"
 #include "runtime/include/os_utility.h"
+#include "runtime/source/common/system_blocks.h"
 
 namespace orv {
 namespace {
@@ -24,36 +26,12 @@ struct TrackEntry {
     u8 fill;
 };
 
-// The byte in front of an aligned block holds its distance from the block of the C library.
-u8* AlignBlock(void* raw, u32 alignment) {
-    if (!raw) return nullptr;
-    const uintptr_t distance = alignment - reinterpret_cast<uintptr_t>(raw) % alignment;
-    u8* data = static_cast<u8*>(raw) + distance;
-    data[-1] = static_cast<u8>(distance);
-    return data;
-}
-
-// Pictures are read all over, a line here and a line there: in large pages they cost far fewer page faults and address
-// translations.
-u8* AlignedMalloc(s64 bytes, u32 alignment) {
-    const s64 size = bytes + alignment;
-    if (size < kOSLargePage) return AlignBlock(std::malloc(static_cast<size_t>(size)), alignment);
-    const s64 whole = AlignUp(size, kOSLargePage);
-    void* const raw = std::aligned_alloc(static_cast<size_t>(kOSLargePage), static_cast<size_t>(whole));
-    if (raw) OSPreferLargePages(raw, whole);
-    return AlignBlock(raw, alignment);
-}
-
-// Large blocks come straight from the system, which has cleared them already.
-u8* AlignedZeroed(s64 bytes, u32 alignment) {
-    return AlignBlock(std::calloc(static_cast<size_t>(bytes) + alignment, 1), alignment);
-}
-
-void AlignedFree(void* block) {
-    if (!block) return;
-    u8* data = static_cast<u8*>(block);
-    std::free(data - data[-1]);
-}
+// Under the address sanitizer the arena only keeps the accounts: each of its blocks lies apart, between gaps.
+struct LooseBlock {
+    u8* data;
+    size_t offset;  // where it would lie in the arena
+    LooseBlock* next;
+};
 
 void PrintDamage(const u8* zone, s32 at, s32 firstOffset) {
     u32 bytes[4] = {};
@@ -111,10 +89,13 @@ class VideoManager {
 
  private:
     u8* Bump(s64 bytes, u32 alignment);
+    u8* TakeLooseBlock(size_t offset, s64 bytes, u32 alignment);
+    void FreeLooseBlocks(size_t start, size_t end);
     u8* Guard(u8* raw, s64 bytes, u8 fill, const char* file, s32 line);
     s64 GuardedSize(s64 bytes) const { return Tracked() ? bytes + 2 * kGuardBytes : bytes; }
 
     u8* arena_ = nullptr;
+    LooseBlock* loose_ = nullptr;
     u8* scratch_ = nullptr;
     size_t capacity_ = 0;
     size_t used_ = 0;
@@ -124,19 +105,20 @@ class VideoManager {
 };
 
 VideoManager* VideoManager::Create(s64 arenaBytes) {
-    void* record = AlignedMalloc(sizeof(VideoManager), 16);
+    void* record = TakeSystemBlock(sizeof(VideoManager), 16, BlockUse::kRecords);
     if (!record) return nullptr;
     auto* manager = new (record) VideoManager;
     const char* mode = std::getenv("ORV_VideoManage_MODE");
     const bool tracked = mode && (std::atoi(mode) & 1);
     if (tracked) {
-        manager->table_ = reinterpret_cast<TrackEntry*>(AlignedZeroed(sizeof(TrackEntry) * kTrackedBlocks, 16));
+        manager->table_ =
+            reinterpret_cast<TrackEntry*>(TakeSystemBlock(sizeof(TrackEntry) * kTrackedBlocks, 16, BlockUse::kRecords));
         manager->tableLock_ = OSCreateCritiSec();
         arenaBytes += kTrackedArenaBytes;
     }
     manager->capacity_ = manager->limit_ = static_cast<size_t>(arenaBytes);
-    manager->arena_ = AlignedZeroed(arenaBytes, 16);
-    manager->scratch_ = AlignedMalloc(kScratchBytes + (tracked ? 2 * kGuardBytes : 0), 128);
+    manager->arena_ = TakeSystemBlock(kAddressSanitizer ? 0 : arenaBytes, 16, BlockUse::kRecords);
+    manager->scratch_ = TakeSystemBlock(manager->GuardedSize(kScratchBytes), 128, BlockUse::kPictures);
     if (!manager->arena_ || !manager->scratch_ || (tracked && (!manager->table_ || !manager->tableLock_))) {
         Destroy(manager);
         return nullptr;
@@ -149,18 +131,41 @@ VideoManager* VideoManager::Create(s64 arenaBytes) {
 }
 
 void VideoManager::Destroy(VideoManager* manager) {
-    AlignedFree(manager->arena_);
-    AlignedFree(manager->scratch_);
-    AlignedFree(manager->table_);
+    manager->FreeLooseBlocks(0, manager->capacity_);
+    FreeSystemBlock(manager->arena_);
+    FreeSystemBlock(manager->scratch_);
+    FreeSystemBlock(manager->table_);
     OSCloseCritiSec(manager->tableLock_);
-    AlignedFree(manager);
+    FreeSystemBlock(manager);
 }
 
 u8* VideoManager::Bump(s64 bytes, u32 alignment) {
     if (static_cast<u64>(bytes) + alignment > limit_ - used_) return nullptr;
-    const uintptr_t address = AlignUp<uintptr_t>(reinterpret_cast<uintptr_t>(arena_ + used_), alignment);
+    const size_t offset = used_;
     used_ += static_cast<size_t>(bytes) + alignment;
-    return reinterpret_cast<u8*>(address);
+    if (kAddressSanitizer) return TakeLooseBlock(offset, bytes, alignment);
+    return reinterpret_cast<u8*>(AlignUp<uintptr_t>(reinterpret_cast<uintptr_t>(arena_ + offset), alignment));
+}
+
+u8* VideoManager::TakeLooseBlock(size_t offset, s64 bytes, u32 alignment) {
+    auto* block = new (std::nothrow) LooseBlock{nullptr, offset, loose_};
+    if (!block) return nullptr;
+    loose_ = block;
+    block->data = TakeSystemBlock(bytes, alignment, BlockUse::kRecords);
+    return block->data;
+}
+
+void VideoManager::FreeLooseBlocks(size_t start, size_t end) {
+    for (LooseBlock** link = &loose_; *link;) {
+        LooseBlock* const block = *link;
+        if (block->offset < start || block->offset >= end) {
+            link = &block->next;
+            continue;
+        }
+        *link = block->next;
+        FreeSystemBlock(block->data);
+        delete block;
+    }
 }
 
 // Fills the guard zones of a block and records it; a full table leaves it unrecorded.
@@ -183,16 +188,16 @@ u8* VideoManager::SlowMalloc(s64 bytes, u32 alignment, u8 fill, const char* file
 }
 
 u8* VideoManager::HeapMalloc(s64 bytes, u32 alignment, u8 fill, const char* file, s32 line) {
-    return Guard(AlignedMalloc(GuardedSize(bytes), alignment), bytes, fill, file, line);
+    return Guard(TakeSystemBlock(GuardedSize(bytes), alignment, BlockUse::kPictures), bytes, fill, file, line);
 }
 
 s32 VideoManager::HeapFree(void* block, const char* file, s32 line) {
     if (!Tracked()) {
-        AlignedFree(block);
+        FreeSystemBlock(block);
         return 0;
     }
     if (!Untrack(block, file, line)) return -1;
-    AlignedFree(static_cast<u8*>(block) - kGuardBytes);
+    FreeSystemBlock(static_cast<u8*>(block) - kGuardBytes);
     return 0;
 }
 
@@ -256,7 +261,10 @@ void VideoManager::EndRegion(VidMemRegion& region, size_t bytes) {
 }
 
 void VideoManager::EnterRegion(VidMemRegion& region) {
-    std::memset(arena_ + region.start, 0, region.size);
+    if (kAddressSanitizer)
+        FreeLooseBlocks(region.start, region.start + region.size);
+    else
+        std::memset(arena_ + region.start, 0, region.size);
     region.savedUsed = used_;
     used_ = region.start;
     limit_ = region.start + region.size;

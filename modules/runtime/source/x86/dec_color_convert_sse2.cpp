@@ -4,7 +4,7 @@
 
 namespace orv {
 
-void DecI420ToBGR24_sse2(const DecPlanarPicture& picture, u8* packed, ptrdiff_t packedStride) {
+void DecI420ToBGR24_sse2(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
     ConvertToBgr24<BgrFactors{74, 129, 25, 52, 102, 6}>(picture, packed, packedStride);
 }
 

@@ -9,10 +9,8 @@ enum UnitType : s32 { kUnitSei = 6, kUnitSps = 7, kUnitPps = 8, kUnitPrivate = 2
 u32 ReadSei(H264DecMTDecoder& decoder, const VidNalRecord& record, H264DecAccessUnit& unit) {
     H264DecSei sei;
     if (const u32 error = H264DecDecodeSEI(record.pu8Unit + 1, record.l32Bytes - 1, sei)) return error;
-    if (sei.bHint) decoder.u8HintSeen = 1;
-    if (sei.l32Structure != 0) decoder.l32Structure = sei.l32Structure;
+    DecOutputNoteUserData(decoder.tOutput, sei.tPrivate);
     if (sei.l32RecoveryFrameCnt != kNoRecovery && !unit.u8HasSlice) unit.l32RecoveryFrameCnt = sei.l32RecoveryFrameCnt;
-    if (decoder.u8DigestCheck && sei.bDigest && sei.tDigest != decoder.tDigest) decoder.u8DigestMismatch = 1;
     return 0;
 }
 
@@ -20,7 +18,7 @@ u32 ReadSps(H264DecMTDecoder& decoder, const VidNalRecord& record) {
     H264DecBitReader reader = H264DecReadUnit(record);
     reader.Bits(8);
     if (const u32 error = H264DecDecodeSPS(reader, decoder.tSets)) return error;
-    if (!decoder.u8HintSeen) decoder.l32Structure = VID_IMAGE_FRAME;
+    DecOutputNoteSequence(decoder.tOutput);
     return 0;
 }
 

@@ -57,7 +57,8 @@ u32 FitBuffer(H264DecMTDecoder& decoder, const H264DecSPS& sps, u32& result) {
     decoder.l32DpbRefs = kNoBuffer;
     const s32 inFlight = threading ? decoder.tConfig.l32Threads : 1;
     const s32 stores = std::max<s32>(sps.u8MaxNumRefFrames, 1) + inFlight + kOutputDelay + 1;
-    if (!H264DecAllocDPB(decoder.tDpb, decoder.ptManager, sps.l32Width, sps.l32Height, stores, decoder.u8ValidMap))
+    if (!H264DecAllocDPB(decoder.tDpb, decoder.ptManager, sps.l32Width, sps.l32Height, stores,
+                         decoder.tOutput.l32ValidMapOn))
         return kErrors["ERR_VID_H264DEC_SLOW_MEM_DPB_BUF"];
     decoder.l32DpbWidth = sps.l32Width;
     decoder.l32DpbHeight = sps.l32Height;
@@ -121,10 +122,8 @@ void StartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccessUnit& u
     store.l32CropTop = sps.l32CropTop;
     store.l32CropWidth = sps.CroppedWidth();
     store.l32CropHeight = sps.CroppedHeight();
-    const VidStructHintItem& hint = decoder.tStructHint;
-    const bool hinted = hint.l32ValueA == store.l32CropWidth && hint.l32ValueB == store.l32CropHeight;
-    store.u8StackedFields =
-        sub.tSlice.u8PicStructure == kFrame && (hinted ? hint.l32Structure : decoder.l32Structure) == VID_IMAGE_FIELD;
+    store.u8StackedFields = sub.tSlice.u8PicStructure == kFrame &&
+                            DecOutputIsStacked(decoder.tOutput, store.l32CropWidth, store.l32CropHeight);
     for (RowProgress& rows : store.atRows)
         rows.Restart();
 }

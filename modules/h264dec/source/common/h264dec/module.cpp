@@ -1,9 +1,7 @@
 #include <algorithm>
-#include <cstring>
 #include <limits>
 #include <memory>
 
-#include "common/params/param_items.h"
 #include "common/version/version_text.h"
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
@@ -14,11 +12,6 @@ namespace orv::h264dec {
 namespace {
 
 constexpr s32 kMaxSide = 32768;  // of any picture that a stream can describe
-
-template <class Item>
-Item* FindItem(const VidDecParam& param, u32 type) {
-    return FindParamItem<Item>(param.tCodec.ptExtension, type);
-}
 
 // The sizes that the memory estimate counts with: one macroblock more where a side is no multiple of 16.
 s64 PaddedSide(s32 side) {
@@ -38,10 +31,7 @@ H264DecConfig MakeConfig(const VidDecParam& param) {
     config.l32Threads = DecWorkerCount(param);
     config.u8Threaded = DecUsesWorkers(paddedWidth * paddedHeight);
 
-    const bool televisionSize = (paddedWidth == 352 || paddedWidth == 704 || paddedWidth == 720) &&
-                                (paddedHeight == 480 || paddedHeight == 576);
-    if (FindItem<VidDeinterlaceItem>(param, VID_ITEM_DEC_DEINTERLACE) || televisionSize ||
-        (paddedWidth >= 720 && paddedHeight >= 576)) {
+    if (DecOutputNeedsBuffers(param, paddedWidth, paddedHeight)) {
         config.l32DeinterlaceWidth = static_cast<s32>(paddedWidth);
         config.l32DeinterlaceHeight = static_cast<s32>(paddedHeight);
     }
@@ -71,12 +61,9 @@ class Memory {
             H264DecPlanSliceContext(plan_, sub ? &sub->tContext : nullptr, config.l32CodedWidth / 16);
             if (config.u8Threaded) plan_.Block(sub ? sub->pu8Buffer : none, config.l32BufferBytes);
         }
-        if (config.l32DeinterlaceWidth == 0) return;
-        const s64 historyBytes = DecDeinterlaceHistoryBytes(config.l32DeinterlaceWidth, config.l32DeinterlaceHeight);
-        plan_.Block(decoder ? decoder->pu8DeinterlaceWork : none, DecDeinterlaceWorkBytes(config.l32DeinterlaceWidth));
-        plan_.Block(decoder ? decoder->pu8DeinterlaceHistory : none, historyBytes);
-        if (use_ == kTake && decoder && decoder->pu8DeinterlaceHistory)
-            std::memset(decoder->pu8DeinterlaceHistory, 0, static_cast<size_t>(historyBytes));
+        if (config.l32DeinterlaceWidth != 0)
+            DecOutputPlan(plan_, decoder ? &decoder->tOutput : nullptr, config.l32DeinterlaceWidth,
+                          config.l32DeinterlaceHeight);
     }
 
     s64 Bytes() const { return plan_.Bytes(); }
@@ -95,34 +82,13 @@ class Memory {
     MemoryPlan plan_;
 };
 
-// Chooses the deinterlacing that the host asks for.
-u32 SetDeinterlacing(const VidDeinterlaceItem& item, H264DecMTDecoder& decoder) {
-    const bool known = item.l32Mode >= 0 && item.l32Mode < DEC_DEINTERLACE_MODES;
-    decoder.u8Deinterlace = item.l32On == 1;
-    decoder.pfnDeinterlace = known ? DecDeinterlaceTable[item.l32Mode] : nullptr;
-    return known ? 0 : kErrors["ERR_VID_H264DEC_DI_MODE"];
-}
-
-// The items that Open and SetParam have in common.
-u32 ApplyItems(const VidDecParam& param, H264DecMTDecoder& decoder) {
-    if (const auto* hint = FindItem<VidStructHintItem>(param, VID_ITEM_DEC_STRUCT_HINT)) decoder.tStructHint = *hint;
-    const auto* deinterlace = FindItem<VidDeinterlaceItem>(param, VID_ITEM_DEC_DEINTERLACE);
-    if (deinterlace && decoder.pu8DeinterlaceWork)
-        if (const u32 error = SetDeinterlacing(*deinterlace, decoder)) return error;
-    if (const auto* digest = FindItem<VidSwitchItem>(param, VID_ITEM_DEC_DIGEST_CHECK))
-        decoder.u8DigestCheck = digest->l32Value != 0;
-    return 0;
-}
-
 u32 Start(const VidDecParam& param, H264DecMTDecoder& decoder) {
     decoder.u32CodecId = param.tCodec.u32CodecId;
     decoder.l32UserWord = param.tCodec.l32UserWord;
     decoder.l32DpbRefs = kNoBuffer;
     decoder.u32PrevIdrPicId = kNoIdrPicture;
     decoder.l32RecoveryFrameNum = kNoRecovery;
-    const auto* validMap = FindItem<VidSwitchItem>(param, VID_ITEM_DEC_VALID_MAP);
-    decoder.u8ValidMap = validMap && validMap->l32Value == 1;
-    if (const u32 error = ApplyItems(param, decoder)) return error;
+    if (!DecOutputOpen(decoder.tOutput, param)) return kErrors["ERR_VID_H264DEC_DI_MODE"];
     if (!decoder.tConfig.u8Threaded) return 0;
     void* members[FrameRing::kMaxMembers];
     std::copy(std::begin(decoder.aptSub), std::end(decoder.aptSub), members);
@@ -168,7 +134,8 @@ u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
 
 u32 H264DecoderSetParam(void* handle, const VidDecParam* param) {
     if (!handle || !param) return kErrors["ERR_VID_H264DEC_SET_PARAM_HANDLE"];
-    return ApplyItems(*param, *static_cast<H264DecMTDecoder*>(handle));
+    auto& decoder = *static_cast<H264DecMTDecoder*>(handle);
+    return DecOutputApplyItems(decoder.tOutput, *param) ? 0 : kErrors["ERR_VID_H264DEC_DI_MODE"];
 }
 
 u32 H264DecoderGetVersion(char* buffer, s32 length, s32* textLength) {

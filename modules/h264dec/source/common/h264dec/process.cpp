@@ -1,22 +1,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "common/params/param_items.h"
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
 #include "runtime/include/codec_module.h"
 
 namespace orv::h264dec {
 namespace {
-
-// The digest in the stream covers everything before the message that carries it. Our encoders write no zeros into its
-// first half.
-void ComputeDigest(H264DecMTDecoder& decoder, const VidDecInput& input) {
-    constexpr s32 kMessageBytes = 48;
-    if (input.l32Length <= kMessageBytes + 4) return;
-    decoder.tDigest = Md5::Of(input.pu8Stream, static_cast<size_t>(input.l32Length - kMessageBytes));
-    std::replace(decoder.tDigest.begin(), decoder.tDigest.begin() + 8, u8{0}, u8{0xFF});
-}
 
 void ForgetParamSets(H264DecMTDecoder& decoder) {
     for (H264DecSPS& sps : decoder.tSets.atSps)
@@ -61,11 +51,9 @@ void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFr
         H264DecDrain(decoder);
         H264DecFitBorders(store, kFrameBorders);
     }
-    // Asking for it once chooses the best kernel for the rest of the stream.
-    if (input.u32Flags & VID_DECFLAG_DEINTERLACE)
-        decoder.pfnDeinterlace = DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE];
-    H264DecVopOutput(decoder, store, decoder.u8Deinterlace || VidDecFlags(input) & VID_DECFLAG_DEINTERLACE, output);
-    output.l32ImageType = VID_IMAGE_FRAME;
+    H264DecVopOutput(decoder, store, input, output);
+    DecOutputTellValidArea(decoder.tOutput, store.s64ValidPixels,
+                           s64{store.tGeometry.l32Width} * store.tGeometry.l32Height, output);
     output.l32PictureType = store.u8PictureType;
     output.u32UserValue = store.u32UserValue;
     if (input.u8MbInfo && output.ptMbInfo) {
@@ -89,33 +77,20 @@ u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameSto
 u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     if (const u32 error = CheckInput(decoder, input)) return error;
     output.l32NoPicture = 0;
-    auto* validArea = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_VALID_AREA);
-    auto* digest = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_DIGEST);
-    if (validArea) {
-        validArea->l32Value = 0;
-        validArea->l32ValidArea = 100;
-    }
-    if (decoder.u8DigestCheck) {
-        if (!digest) return kErrors["ERR_VID_H264DEC_PROCESS_CHECK_OUTPUT_PTR_NULL"];
-        ComputeDigest(decoder, input);
-    }
-    decoder.u8DigestMismatch = decoder.u8HintSeen = 0;
+    if (!DecOutputBeginCall(decoder.tOutput, input, output))
+        return kErrors["ERR_VID_H264DEC_PROCESS_CHECK_OUTPUT_PTR_NULL"];
     if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetParamSets(decoder);
 
     VidDecInput request = input;
     request.u32Flags = VidDecFlags(input);
     const u32 error = DecodeInput(decoder, request);
-    if (decoder.u8DigestCheck) digest->l32Value = !decoder.u8DigestMismatch;
+    DecOutputTellDigest(decoder.tOutput, output);
     if (error) {
         output.l32NoPicture = 1;
         return error;
     }
     s32 waiting;
     H264DecFrameStore* store = H264DecChooseOutput(decoder.tDpb, decoder.l32OutputDelay, waiting);
-    if (store && validArea && decoder.u8ValidMap) {
-        const s64 pixels = s64{store->tGeometry.l32Width} * store->tGeometry.l32Height;
-        validArea->l32ValidArea = static_cast<s32>(store->s64ValidPixels * 100 / pixels);
-    }
     return Deliver(decoder, input, store, output);
 }
 

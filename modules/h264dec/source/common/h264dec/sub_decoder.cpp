@@ -1,7 +1,6 @@
 #include "h264dec/include/sub_decoder.h"
 
-#include <bit>
-#include <cstring>
+#include <limits>
 
 #include "h264dec/include/errors.h"
 
@@ -35,29 +34,6 @@ void PublishRow(void* user, const H264DecSliceContext& context, s32 mbRow) {
     // The last lines of the row still change with the row below.
     if (context.tPic.u8NalRefIdc != 0)
         PublishLines(*static_cast<H264DecSubDecoder*>(user), mbRow * (context.tPic.u8PicStructure == kFrame ? 8 : 16));
-}
-
-// Clears the part of the map that belongs to the picture, borders included.
-void ClearValidMap(const H264DecPictureState& picture) {
-    const ptrdiff_t stride = picture.l32YStride / 8;
-    const size_t bytes = static_cast<size_t>(picture.u16PicWidthInMbs * 2 + 2 * kBorderColumns / 8);
-    const s32 rows = kBorderRows / 2;
-    for (s32 y = -rows; y < picture.u16PicHeightInMbs * 16 + rows; ++y)
-        std::memset(picture.pu8ValidMap + y * stride - kBorderColumns / 8, 0, bytes);
-}
-
-s64 CountValidPixels(const H264DecPictureState& picture) {
-    if (!picture.pu8ValidMap) return s64{256} * picture.u16PicWidthInMbs * picture.u16PicHeightInMbs;
-    const ptrdiff_t stride = picture.l32YStride / 8;
-    s64 count = 0;
-    for (s32 y = 0; y < picture.u16PicHeightInMbs * 16; ++y) {
-        for (s32 x = 0; x < picture.u16PicWidthInMbs; ++x) {
-            u16 bits;
-            std::memcpy(&bits, picture.pu8ValidMap + y * stride + 2 * x, sizeof bits);
-            count += std::popcount(bits);
-        }
-    }
-    return count;
 }
 
 u32 PrepareReferences(H264DecSubDecoder& sub) {
@@ -98,14 +74,14 @@ void H264DecDecodePicture(H264DecSubDecoder& sub) {
     sub.u32Status = 0;
     H264DecInitLevelScale(sub.tSps, sub.tPps, context.tScale);
     H264DecStartPicture(context);
-    if (context.tPic.pu8ValidMap) ClearValidMap(context.tPic);
+    ValidMapClear(context.tPic.Validity());
 
     // A good slice makes up for a bad one before it: the picture then has a hole, which the valid map tells.
     VidNalWalk walk(sub.pu8Records, sub.l32RecordBytes);
     for (VidNalRecord unit; context.l32CurMbAddr < context.tPic.l32MbCount && walk.Next(unit);)
         if (H264DecIsSlice(unit)) sub.u32Status = H264DecDecodeSlice(sub, unit);
 
-    sub.s64ValidPixels = CountValidPixels(context.tPic);
+    sub.s64ValidPixels = ValidMapCount(context.tPic.Validity());
     PublishLines(sub, std::numeric_limits<s32>::max());
 }
 

@@ -1,47 +1,36 @@
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <memory>
 
 #include "h264dec/include/dpb.h"
+#include "runtime/include/block_carver.h"
 #include "runtime/include/video_manager.h"
 
 namespace orv::h264dec {
 namespace {
 
-// Lists the parts of a store's block; with a null store it only counts.
-class StoreLayout {
- public:
-    StoreLayout(const H264DecGeometry& geometry, bool validMap, H264DecFrameStore* store = nullptr) {
-        const s64 width = geometry.l32Width, height = geometry.l32Height, mbs = width * height / 256;
-        const s64 luma = geometry.l32YStride * (height + 2 * kBorderRows);
-        const s64 chroma = geometry.l32UVStride * (height / 2 + kBorderRows);
-        const s64 lumaOrigin = s64{kBorderRows} * geometry.l32YStride + kBorderColumns;
-        const s64 chromaOrigin = s64{kBorderRows / 2} * geometry.l32UVStride + kBorderColumns / 2;
-        H264DecFrameStore unused;
-        H264DecFrameStore& out = store ? *store : unused;
-        base_ = store ? store->pu8Block : nullptr;
-        Part(out.pu8Y, luma, lumaOrigin);
-        Part(out.pu8U, chroma, chromaOrigin);
-        Part(out.pu8V, chroma, chromaOrigin);
-        Part(out.ptMotion, mbs * static_cast<s64>(sizeof(H264DecMbMotion)), 0);
-        Part(out.ptMbInfo, mbs * static_cast<s64>(sizeof(VidMbInfo)), 0);
-        out.pu8ValidMap = nullptr;
-        if (validMap) Part(out.pu8ValidMap, luma / 8, lumaOrigin / 8);
-    }
+// Calls visit(member, elements, origin) for each part of a store's block.
+template <class Visit>
+void ForEachPart(const H264DecGeometry& geometry, bool validMap, Visit visit) {
+    const s64 height = geometry.l32Height, mbs = geometry.l32Width * height / 256;
+    const s64 luma = geometry.l32YStride * (height + 2 * kBorderRows);
+    const s64 chroma = geometry.l32UVStride * (height / 2 + kBorderRows);
+    const s64 lumaOrigin = s64{kBorderRows} * geometry.l32YStride + kBorderColumns;
+    const s64 chromaOrigin = s64{kBorderRows / 2} * geometry.l32UVStride + kBorderColumns / 2;
+    visit(&H264DecFrameStore::pu8Y, luma, lumaOrigin);
+    visit(&H264DecFrameStore::pu8U, chroma, chromaOrigin);
+    visit(&H264DecFrameStore::pu8V, chroma, chromaOrigin);
+    visit(&H264DecFrameStore::ptMotion, mbs, 0);
+    visit(&H264DecFrameStore::ptMbInfo, mbs, 0);
+    if (validMap) visit(&H264DecFrameStore::pu8ValidMap, luma / 8, lumaOrigin / 8);
+}
 
-    s64 Bytes() const { return bytes_; }
-
- private:
-    template <class T>
-    void Part(T*& part, s64 size, s64 origin) {
-        if (base_) part = reinterpret_cast<T*>(base_ + bytes_ + origin);
-        bytes_ += AlignUp<s64>(size, 16);
-    }
-
-    u8* base_;
-    s64 bytes_ = 0;
-};
+s64 CarveStore(BlockCarver carver, const H264DecGeometry& geometry, bool validMap, H264DecFrameStore& store) {
+    ForEachPart(geometry, validMap, [&]<class T>(T* H264DecFrameStore::*part, s64 count, s64 origin) {
+        store.*part = carver.Part<T>(count, origin);
+    });
+    return carver.Bytes();
+}
 
 bool IsReference(const H264DecDPB& dpb, const H264DecFrameStore& store) {
     return std::any_of(dpb.tRefs.atFrame, dpb.tRefs.atFrame + dpb.tRefs.l32Count,
@@ -63,17 +52,17 @@ H264DecFrameStore* OldestStore(H264DecDPB& dpb, Wanted wanted) {
 
 // Makes an empty store, in the memory that it has when that is large enough.
 bool MakeStore(H264DecFrameStore& store, VideoManager* manager, const H264DecGeometry& geometry, bool validMap) {
-    const s64 bytes = StoreLayout(geometry, validMap).Bytes();
+    const s64 bytes = CarveStore(BlockCarver(), geometry, validMap, store);
     if (store.s64Bytes < bytes) H264DecFreeStore(store, manager);
     u8* block = store.pu8Block;
     const s64 capacity = block ? store.s64Bytes : bytes;
-    if (!block) block = static_cast<u8*>(VideoManagerHeapMalloc(manager, bytes, 16));
+    if (!block) block = static_cast<u8*>(VideoManagerHeapMalloc(manager, bytes, BlockCarver::kAlignment));
     std::construct_at(&store);
     if (!block) return false;
     store.pu8Block = block;
     store.s64Bytes = capacity;
     store.tGeometry = geometry;
-    StoreLayout(geometry, validMap, &store);
+    CarveStore(BlockCarver(block), geometry, validMap, store);
     return true;
 }
 
@@ -111,6 +100,14 @@ void H264DecFreeDPB(H264DecDPB& dpb, VideoManager* manager) {
     dpb.ptSecondField = nullptr;
 }
 
+void H264DecCopyStore(const H264DecFrameStore& from, H264DecFrameStore& to) {
+    ForEachPart(from.tGeometry, from.pu8ValidMap,
+                [&](auto part, s64 count, s64 origin) { std::copy_n(from.*part - origin, count, to.*part - origin); });
+    to.u8Borders = from.u8Borders;
+    for (RowProgress& rows : to.atRows)
+        rows.Finish();
+}
+
 H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure) {
     const auto [width, height, yStride, uvStride] = store.tGeometry;
     const s32 bottom = structure == kBottomField, field = structure != kFrame;
@@ -128,7 +125,8 @@ H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb) {
     // The first one serves again and again, while its memory is in the caches; others may never be touched.
     for (H264DecFrameStore& store : dpb.atStore) {
         if (!IsIdle(store) || store.u8Waiting || IsReference(dpb, store)) continue;
-        if (!store.u8Cleared) std::memset(store.pu8Block, 0, static_cast<size_t>(store.s64Bytes));
+        if (!store.u8Cleared)
+            CarveStore(BlockCarver(store.pu8Block, BlockCarver::kClear), store.tGeometry, store.pu8ValidMap, store);
         store.u8Cleared = 1;
         return &store;
     }

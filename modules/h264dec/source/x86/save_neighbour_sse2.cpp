@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "common/simd/vectors.h"
 #include "h264dec/include/kernel_forms.h"
 
@@ -7,24 +5,6 @@ namespace orv::h264dec {
 namespace {
 
 using simd::Vector;
-
-bool IsAligned(const void* p) {
-    return reinterpret_cast<uintptr_t>(p) % 16 == 0;
-}
-
-// The output is not read again, so it does not need to displace anything in the caches.
-void StreamPlane(const u8* src, ptrdiff_t srcStride, u8* dst, s32 width, s32 height) {
-    const bool fast = width % 16 == 0 && IsAligned(dst);
-    for (s32 y = 0; y < height; ++y, src += srcStride, dst += width) {
-        if (!fast) {
-            std::memcpy(dst, src, static_cast<size_t>(width));
-            continue;
-        }
-#pragma GCC unroll 4
-        for (s32 x = 0; x < width; x += 16)
-            _mm_stream_si128(reinterpret_cast<Vector*>(dst + x), simd::Load16(src + x));
-    }
-}
 
 // The last byte of each of eight rows.
 Vector LastColumn8(const u8* rows, ptrdiff_t stride) {
@@ -35,14 +15,6 @@ Vector LastColumn8(const u8* rows, ptrdiff_t stride) {
 }
 
 }  // namespace
-
-void H264DecCopyPicture420_sse2(const u8* srcY, const u8* srcU, const u8* srcV, ptrdiff_t srcYStride, u8* dstY,
-                                u8* dstU, u8* dstV, s32 width, s32 height) {
-    StreamPlane(srcY, srcYStride, dstY, width, height);
-    StreamPlane(srcU, srcYStride / 2, dstU, width / 2, height / 2);
-    StreamPlane(srcV, srcYStride / 2, dstV, width / 2, height / 2);
-    _mm_sfence();
-}
 
 void H264DecSaveMBNeighbour_sse2(H264DecSliceContext& context, s32 nextMbType) {
     H264DecReconState& recon = context.tRecon;

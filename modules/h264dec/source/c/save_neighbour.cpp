@@ -1,17 +1,9 @@
-// Portable copies of picture samples.
+// Keeps the edges of a macroblock for the intra prediction of its neighbours.
 #include <cstring>
 
-#include "common/base/copy_plane.h"
 #include "h264dec/include/kernel_forms.h"
 
 namespace orv::h264dec {
-
-void H264DecCopyPicture420_c(const u8* srcY, const u8* srcU, const u8* srcV, ptrdiff_t srcYStride, u8* dstY, u8* dstU,
-                             u8* dstV, s32 width, s32 height) {
-    CopyPlane(srcY, srcYStride, dstY, width, width, height);
-    CopyPlane(srcU, srcYStride / 2, dstU, width / 2, width / 2, height / 2);
-    CopyPlane(srcV, srcYStride / 2, dstV, width / 2, width / 2, height / 2);
-}
 
 void H264DecSaveMBNeighbour_c(H264DecSliceContext& context, s32 /*nextMbType*/) {
     H264DecReconState& recon = context.tRecon;
