@@ -101,7 +101,7 @@ enum {
     VID_ITEM_ENC_INTRA_REFRESH = 102,    /* VidIntraRefreshItem (H.264 SetParam) */
     VID_ITEM_ENC_REGIONS = 201,
     VID_ITEM_ENC_MD5_SEI = 202,         /* VidSwitchItem (H.264) */
-    VID_ITEM_H265_ENC_PARAM = 265,      /* the H.265 encoder's own record, in place of a list */
+    VID_ITEM_H265_ENC_PARAM = 265,      /* H265EncExtParam, in place of a list */
     VID_ITEM_ENC_THREADS = 303,         /* VidEncThreadItem (H.264, H.265) */
     VID_ITEM_ENC_BS_SIZE = 404,         /* VidSwitchItem: bytes (H.264, H.265) */
     VID_ITEM_ENC_LARGE_OUTPUT = 405,    /* VidSwitchItem (H.264) */
@@ -150,6 +150,36 @@ typedef struct VidEncThreadItem {
     int32_t l32CpuFlag; /* 1: bind thread i to processor al32Cpu[i] */
     int32_t al32Cpu[8]; /* -1: not bound */
 } VidEncThreadItem;
+
+/* The coding tools of the H.265 encoder; the values in brackets hold without this record. It takes the place of all
+ * other items, so slices end after 1200 bytes. */
+typedef struct H265EncExtParam {
+    uint32_t u32Type;         /* VID_ITEM_H265_ENC_PARAM */
+    uint32_t u32CtuSize;      /* 16, 32 or 64 [64] */
+    uint32_t u32MaxCuDepth;   /* how many CU sizes there are, down to 8x8 at most [3] */
+    uint32_t u32Log2MaxTu;    /* up to 5 and the CTU's size [5] */
+    uint32_t u32Log2MinTu;    /* from 2, and smaller than the smallest CU [2] */
+    uint32_t u32InterTuDepth; /* how many TU sizes a CU may have, from 1 [2] */
+    uint32_t u32IntraTuDepth; /* [2] */
+    uint32_t u32Deblocking;   /* [1] */
+    uint32_t u32Reserved1;
+    uint32_t u32Amp; /* asymmetric motion partitions [0] */
+    uint32_t u32Reserved2;
+    uint32_t u32FilterAcrossTiles;  /* [0]; takes effect together with the next, as every tile starts a slice */
+    uint32_t u32FilterAcrossSlices; /* [0] */
+    uint32_t u32TileColumns;        /* [1]; up to 8 tiles, each with a thread and at least one CTU */
+    uint32_t u32TileRows;           /* [1] */
+    int32_t l32CpuFlag;             /* not 0: bind the thread of tile i to processor al32Cpu[i] [0] */
+    int32_t al32Cpu[8];             /* -1: not bound. Tile 0 is the caller's: Open binds its thread for good */
+    uint32_t au32Reserved3[66];
+    uint32_t u32CuFlags;    /* H265_ENC_..., or any other bit. With 0 and no AMP, P pictures of CTU size 64 and depth 3,
+                             * or 32 and 2, have CUs of 16x16 alone, which is much faster [0] */
+    int32_t l32KeySizeMode; /* 1 or 2: the QP of key pictures rises by at most 1 or 0 from row to row, and their bits
+                             * are not charged to the pictures that follow [0] */
+    uint32_t au32Reserved4[2];
+} H265EncExtParam;
+
+enum { H265_ENC_INTRA_NXN = 1, H265_ENC_RECTANGULAR = 2 };
 
 typedef struct VidLogoStepItem {
     uint32_t u32Type;
@@ -397,6 +427,15 @@ typedef struct VidEncOutput {
  * fit fails without bytes; the stream goes on as if it had not been there, and a key picture that failed is made up for. */
 #define VID_H264_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 1024000 : 512000)
 #define VID_H264_LARGE_MAX_BYTES(width, height) ((((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 384)
+
+/* The room that the H.265 encoder takes the host's buffer to have. A picture that would be larger, or would need more
+ * than 512 slices (1024 with the larger buffer), fails and leaves no bytes; the stream goes on without it.
+ * Pictures have even sides; rounded up to whole CTUs these are at most 8184. Those of exactly 1280x720 are always
+ * deblocked, pass SAO and have one slice a tile. Fields (VID_IMAGE_FIELD) are not coded: VID_PICTURE_NONE.
+ * VID_ITEM_ENC_THREADS makes rows of tiles, at most one for every 64 lines; their bytes differ from run to run unless
+ * the QP is fixed. A slice ends with the CTU that takes it beyond VID_ITEM_ENC_BS_SIZE, 1200 bytes by default. SetParam
+ * changes rates and QP limits alone. */
+#define VID_H265_MAX_BYTES(width, height) ((width) <= 704 && (height) <= 576 ? 5120000 : 10240000)
 
 typedef struct VidEncStatis {
     uint32_t au32Words[8];

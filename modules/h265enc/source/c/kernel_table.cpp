@@ -1,0 +1,61 @@
+#include "h265enc/include/kernel_forms.h"
+#include "runtime/include/cpu_features.h"
+
+namespace orv::h265enc {
+namespace {
+
+using namespace h265;
+
+constexpr H265EncKernelTable kPortableKernels = {
+    .H265EncCalcHADs8x8 = H265EncCalcHADs8x8_c,
+    .H265EncCalcHADs4x4 = H265EncCalcHADs4x4_c,
+    .H265EncCalcSad = CalcSad_c,
+    .H265EncGetSSE = H265EncGetSSE_c,
+    .H265EncFastForwardDst = FastForwardDst_c,
+    .H265EncPartialButterfly4 = PartialButterfly4_c,
+    .H265EncPartialButterfly8 = PartialButterfly8_c,
+    .H265EncPartialButterfly16 = PartialButterfly16_c,
+    .H265EncPartialButterfly32 = PartialButterfly32_c,
+    .H265EncQuant = Quant_c,
+    .H265EncDeQuant = Dequantise,
+    .H265EncFastInverseDst = InverseTransform<4, true>,
+    .H265EncPartialButterflyInverse4 = InverseTransform<4>,
+    .H265EncPartialButterflyInverse8 = InverseTransform<8>,
+    .H265EncPartialButterflyInverse16 = InverseTransform<16>,
+    .H265EncPartialButterflyInverse32 = InverseTransform<32>,
+    .H265EncFilterYMC = FilterSamples<kLumaTaps>,
+    .H265EncFilterCMC = FilterSamples<kChromaTaps>,
+    .H265EncFilterYHor = FilterToIntermediate<kLumaTaps>,
+    .H265EncFilterCHor = FilterToIntermediate<kChromaTaps>,
+    .H265EncFilterYVer = FilterIntermediate<kLumaTaps>,
+    .H265EncFilterCVer = FilterIntermediate<kChromaTaps>,
+    .H265EncFilterCopyVer = RoundIntermediate,
+    .H265EncIntraPredPlanar = IntraPlanar,
+    .H265EncIntraPredDC = IntraDc,
+    .IntraPredAng_NoTranspose = IntraAngular,
+    .H265EncTranspose = TransposeBlock,
+    .H265EncEdgeFilterLumaV = FilterLumaEdge<true>,
+    .H265EncEdgeFilterLumaH = FilterLumaEdge<false>,
+    .H265EncEdgeFilterChromaV = FilterChromaEdge<true>,
+    .H265EncEdgeFilterChromaH = FilterChromaEdge<false>,
+    .H265EncCalcSaoEdgeStats = H265EncCalcSaoEdgeStats_c,
+    .H265EncSaoBlock = SaoBlock,
+};
+
+}  // namespace
+
+H265EncKernelTable H265EncDspTable = kPortableKernels;
+
+H265EncKernelTable H265EncKernelsFor(u32 features) {
+    H265EncKernelTable table = kPortableKernels;
+    if (features & VID_CPU_SSE2) H265EncInitSSE2Functions(table);
+    if (features & VID_CPU_SSSE3) H265EncInitSSSE3Functions(table);
+    return table;
+}
+
+void H265EncGlobalInit() {
+    [[maybe_unused]] static const bool H265EncGlobalInitFlag =
+        (H265EncDspTable = H265EncKernelsFor(VidCpuDetect()), true);
+}
+
+}  // namespace orv::h265enc

@@ -1,0 +1,127 @@
+// One picture: its type and QP, its tiles side by side, and their output joined in the host's buffer.
+#include <algorithm>
+#include <utility>
+
+#include "common/base/copy_plane.h"
+#include "h265enc/include/encoder.h"
+#include "h265enc/include/errors.h"
+
+namespace orv::h265enc {
+namespace {
+
+std::span<H265EncContext> Contexts(H265EncHandle& encoder) {
+    return {encoder.contexts, static_cast<size_t>(encoder.config.TileCount())};
+}
+
+// One thread's share of the rows of the host's picture.
+void MemFrameCopy(const H265EncHandle& encoder, const u8* picture, s32 share) {
+    const H265EncConfig& config = encoder.config;
+    const auto from = SourcePlanes::Packed(picture, config.width, config.height);
+    const auto to = H265EncBlockBuf::Packed(encoder.paddedInput, config.codedWidth, config.codedHeight);
+    for (s32 c = kLuma; c <= kCr; ++c) {
+        const s32 width = c ? config.width / 2 : config.width, height = c ? config.height / 2 : config.height;
+        const s32 first = share * height / config.TileCount(), end = (share + 1) * height / config.TileCount();
+        CopyPlane(from.plane[c].At(0, first).samples, from.plane[c].stride, to.plane[c].At(0, first).samples,
+                  to.plane[c].stride, width, end - first);
+    }
+}
+
+void TakeSource(H265EncHandle& encoder, const u8* picture) {
+    if (encoder.paddedInput) encoder.workers.Run([&](s32 share) { MemFrameCopy(encoder, picture, share); });
+    encoder.source = SourcePlanes::Packed(encoder.paddedInput ? encoder.paddedInput : picture,
+                                          encoder.config.codedWidth, encoder.config.codedHeight);
+}
+
+// A failed IDR picture leaves lastIdr at the count, so that the next picture is one too.
+void BeginPicture(H265EncHandle& encoder, bool intra, u8* hostBuffer) {
+    if (intra) encoder.lastIdr = encoder.pictureCount;
+    encoder.pPicturesSinceIdr = intra ? 0 : encoder.pPicturesSinceIdr + 1;
+    encoder.saoChroma = encoder.pPicturesSinceIdr <= 1;
+    for (H265EncContext& context : Contexts(encoder)) {
+        context.intraSlice = intra;
+        context.result = 0;
+        context.slices = 0;
+        context.levelThreshold = encoder.contexts[0].levelThreshold;
+        if (context.index == 0)
+            BitStreamInit(context.stream, hostBuffer, encoder.config.maxPictureBytes);
+        else
+            BitStreamInit(context.stream, context.output, context.outputCapacity);
+    }
+    if (!intra) return PrepareReference(encoder);
+    H265EncBitStream& stream = encoder.contexts[0].stream;
+    VidHeaderWrite(stream);
+    SeqHeaderWrite(stream, encoder.config);
+    PicHeaderWrite(stream, encoder.config);
+}
+
+void H265EncoderProcessKern(H265EncContext& context, std::span<const H265EncTileStep> steps) {
+    for (const H265EncTileStep step : steps)
+        if (context.result == 0) step(context);
+}
+
+void EncodeTiles(H265EncHandle& encoder, std::span<const H265EncTileStep> steps) {
+    const bool filtersCross = encoder.config.acrossTiles && encoder.config.acrossSlices;
+    const size_t together = filtersCross ? 1 : steps.size();
+    for (size_t i = 0; i < steps.size(); i += together)
+        encoder.workers.Run(
+            [&](s32 share) { H265EncoderProcessKern(encoder.contexts[share], steps.subspan(i, together)); });
+}
+
+// Appends the other tiles' units to those of the first.
+u32 JoinTiles(H265EncHandle& encoder) {
+    s64 bytes = 0;
+    s32 slices = 0;
+    for (const H265EncContext& context : Contexts(encoder)) {
+        if (context.result) return context.result;
+        bytes += context.stream.outputBytes;
+        slices += context.slices;
+    }
+    if (slices > encoder.config.maxSlices) return kErrors["ERR_VID_H265ENC_MAX_SLICE_NUM"];
+    if (bytes > encoder.config.maxPictureBytes) return kErrors["ERR_VID_H265ENC_MAX_FRAME_LEN"];
+    H265EncBitStream& joined = encoder.contexts[0].stream;
+    for (const H265EncContext& context : Contexts(encoder).subspan(1)) {
+        std::memcpy(joined.output + joined.outputBytes, context.output,
+                    static_cast<size_t>(context.stream.outputBytes));
+        joined.outputBytes += context.stream.outputBytes;
+    }
+    return 0;
+}
+
+u32 H265EncoderProcessInternal(H265EncHandle& encoder, const u8* picture, bool intra, VidEncOutput& output) {
+    const H265EncConfig& config = encoder.config;
+    H265EncRateCtrl& rateControl = encoder.rateControl;
+    if (RateControlBeforePicture(rateControl, {intra, false, encoder.pictureCount, config.ctuRows, config.CtuCount()}))
+        return 0;
+
+    output.l32PictureType = intra ? VID_PICTURE_I : VID_PICTURE_P;
+    TakeSource(encoder, picture);
+    BeginPicture(encoder, intra, output.pu8Stream);
+    EncodeTiles(encoder, intra ? encoder.functions.EncodeISliceFunc : encoder.functions.EncodePSliceFunc);
+    if (const u32 error = JoinTiles(encoder)) {
+        const auto failed = std::ranges::count_if(Contexts(encoder), [](const auto& tile) { return tile.result != 0; });
+        RateControlAfterFailure(rateControl, static_cast<s32>(failed));
+        return error;
+    }
+
+    output.l32Bytes = static_cast<s32>(encoder.contexts[0].stream.outputBytes);
+    ++encoder.pictureCount;
+    std::swap(encoder.reconstruction, encoder.reference);
+    AdaptLevelThreshold(encoder.contexts[0], 8 * output.l32Bytes, rateControl.pictureTarget);
+    RateControlAfterPicture(rateControl, 8 * output.l32Bytes);
+    return 0;
+}
+
+}  // namespace
+
+u32 H265EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* output) {
+    if (!handle || !input || !output || !input->pu8Picture || !output->pu8Stream)
+        return kErrors["ERR_VID_H265ENC_INPUT_PARAM"];
+    H265EncHandle& encoder = *static_cast<H265EncHandle*>(handle);
+    output->l32Bytes = 0;
+    output->l32PictureType = VID_PICTURE_NONE;
+    if (encoder.config.fields) return 0;
+    const bool intra = input->l32ForceKey || (encoder.pictureCount - encoder.lastIdr) % encoder.config.keyInterval == 0;
+    return H265EncoderProcessInternal(encoder, input->pu8Picture, intra, *output);
+}
+
+}  // namespace orv::h265enc

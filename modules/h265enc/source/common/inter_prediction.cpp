@@ -1,0 +1,101 @@
+// The vectors that neighbours offer, and the prediction of a vector. With one reference picture and no temporal
+// candidate, vectors are never scaled and are equal when their components are.
+#include "h265enc/include/inter.h"
+#include "h265enc/include/kernels.h"
+
+namespace orv::h265enc {
+namespace {
+
+constexpr ptrdiff_t kFilteredStride = kMaxCtuSize;
+
+void H265EncFilterChromaMC(H265EncContext& context, Plane dst, ConstPlane src, s32 width, s32 height, s32 phaseX,
+                           s32 phaseY) {
+    const H265EncKernelTable& kernels = H265EncDspTable;
+    if (phaseX == 0 && phaseY == 0) return H265EncMemCopyStride(dst, src, width, height);
+    if (phaseX == 0 || phaseY == 0)
+        return kernels.H265EncFilterCMC(dst.samples, dst.stride, src.samples, src.stride, width, height,
+                                        phaseX + phaseY, phaseX == 0);
+    s16* const filtered = context.scratch.filtered[0];
+    kernels.H265EncFilterCHor(filtered, kFilteredStride, src.At(0, -1).samples, src.stride, width, height + 3, phaseX);
+    kernels.H265EncFilterCVer(dst.samples, dst.stride, filtered + kFilteredStride, kFilteredStride, width, height,
+                              phaseY);
+}
+
+}  // namespace
+
+H265EncInterNeighbours GetTotalCands(const H265EncContext& context, const H265EncCU& cu, s32 pu) {
+    const H265EncPuDesc area = H265EncGetPartIndexAndSize(cu, pu);
+    // Only with four PUs can a neighbour inside the CU be one that is yet to come.
+    const s32 coded =
+        cu.partSize == kNxN ? cu.square.Quadrant(pu).partition : cu.square.partition + cu.square.Partitions();
+    const auto at = [&](s32 x, s32 y) -> const H265EncMv* {
+        if (!IsAvailable(*context.ctu.record, context.config.CtuSize(), coded, area.x + x, area.y + y)) return nullptr;
+        const H265EncPartition& partition = context.ctu.PartitionAt(area.x + x, area.y + y);
+        return partition.Intra() ? nullptr : &partition.mv;
+    };
+    return {at(-1, area.height), at(-1, area.height - 1), at(area.width, -1), at(area.width - 1, -1), at(-1, -1)};
+}
+
+// A neighbour is compared with others that have motion, whether those were listed or not.
+H265EncMergeList H265EncGetInterMergeCandidates(const H265EncInterNeighbours& neighbours) {
+    H265EncMergeList list = {};
+    size_t count = 0;
+    const auto append = [&](const H265EncMv* mv, const H265EncMv* unless, const H265EncMv* orUnless = nullptr) {
+        if (mv && !(unless && *unless == *mv) && !(orUnless && *orUnless == *mv)) list[count++] = *mv;
+    };
+    append(neighbours.left, nullptr);
+    append(neighbours.above, neighbours.left);
+    append(neighbours.aboveRight, neighbours.above);
+    append(neighbours.belowLeft, neighbours.left);
+    if (count < 4) append(neighbours.aboveLeft, neighbours.left, neighbours.above);
+    return list;
+}
+
+H265EncMvpList GetMvpCand(const H265EncInterNeighbours& neighbours) {
+    H265EncMvpList list = {};
+    size_t count = 0;
+    const auto H265EncAddMVPCand = [&](const H265EncMv* mv) {
+        if (mv && (count == 0 || *mv != list[0])) list[count++] = *mv;
+    };
+    H265EncAddMVPCand(neighbours.belowLeft ? neighbours.belowLeft : neighbours.left);
+    H265EncAddMVPCand(neighbours.aboveRight ? neighbours.aboveRight
+                      : neighbours.above    ? neighbours.above
+                                            : neighbours.aboveLeft);
+    return list;
+}
+
+ConstPlane H265EncPredInterLumaBlk(H265EncContext& context, const H265EncPuDesc& pu, H265EncMv mv, Plane room) {
+    const H265EncKernelTable& kernels = H265EncDspTable;
+    const s32 x = pu.x + (mv.x >> 2), y = pu.y + (mv.y >> 2), phaseX = mv.x & 3, phaseY = mv.y & 3;
+    if (((phaseX | phaseY) & 1) == 0) return context.ctu.halfPel[phaseY / 2][phaseX / 2].At(x, y);
+
+    const ConstPlane reference = context.ctu.halfPel[0][0].At(x, y);
+    if (phaseX == 0 || phaseY == 0) {
+        kernels.H265EncFilterYMC(room.samples, room.stride, reference.samples, reference.stride, pu.width, pu.height,
+                                 phaseX + phaseY, phaseX == 0);
+        return room;
+    }
+    PlaneOf<const s16> filtered = context.ctu.intermediate.At(x, y);
+    if (phaseX != 2) {
+        s16* const rows = context.scratch.filtered[0];
+        kernels.H265EncFilterYHor(rows, kFilteredStride, reference.At(0, -3).samples, reference.stride, pu.width,
+                                  pu.height + 7, phaseX);
+        filtered = {rows + 3 * kFilteredStride, kFilteredStride};
+    }
+    kernels.H265EncFilterYVer(room.samples, room.stride, filtered.samples, filtered.stride, pu.width, pu.height,
+                              phaseY);
+    return room;
+}
+
+void KeepLumaPrediction(H265EncContext& context, const H265EncPuDesc& pu, ConstPlane prediction) {
+    H265EncMemCopyStride(context.Prediction().At(kLuma, pu.x, pu.y), prediction, pu.width, pu.height);
+}
+
+void H265EncPredInterChromaBlk(H265EncContext& context, const H265EncPuDesc& pu, H265EncMv mv) {
+    for (const s32 component : {kCb, kCr})
+        H265EncFilterChromaMC(context, context.Prediction().At(component, pu.x, pu.y),
+                              context.ctu.reference.At(component, pu.x, pu.y).At(mv.x >> 3, mv.y >> 3), pu.width / 2,
+                              pu.height / 2, mv.x & 7, mv.y & 7);
+}
+
+}  // namespace orv::h265enc

@@ -1,0 +1,120 @@
+// Gathers the reference samples of a block and predicts from them.
+#include "h265enc/include/intra.h"
+#include "h265enc/include/kernels.h"
+
+namespace orv::h265enc {
+namespace {
+
+using namespace h265;
+
+// Blocks are aligned to their size, so each side is there as a whole or not at all.
+struct AvailableSides {
+    bool belowLeft, left, aboveLeft, above, aboveRight;
+};
+
+AvailableSides SidesOf(const H265EncContext& context, const H265EncSquare& block) {
+    const auto at = [&](s32 x, s32 y) {
+        return IsAvailable(*context.ctu.record, context.config.CtuSize(), block.partition, block.x + x, block.y + y);
+    };
+    return {at(-1, block.Size()), at(-1, 0), at(-1, -1), at(0, -1), at(block.Size(), -1)};
+}
+
+// Going up the left and along the top, a missing side repeats the sample before it; the first ones repeat the first
+// sample that there is.
+template <s32 kSize>
+void FillSides(IntraReferences& references, ConstPlane block, const AvailableSides& sides) {
+    const auto sample = [&](s32 x, s32 y) { return *block.At(x, y).samples; };
+    u8 last = sides.left         ? sample(-1, kSize - 1)
+              : sides.aboveLeft  ? sample(-1, -1)
+              : sides.above      ? sample(0, -1)
+              : sides.aboveRight ? sample(kSize, -1)
+                                 : u8{128};
+    const auto column = [&](bool available, s32 top) {
+        if (!available) return void(std::memset(references.left + 1 + top, last, kSize));
+        for (s32 y = top; y < top + kSize; ++y)
+            references.left[1 + y] = sample(-1, y);
+        last = sample(-1, top);
+    };
+    const auto row = [&](bool available, s32 left) {
+        if (!available) return void(std::memset(references.above + 1 + left, last, kSize));
+        std::memcpy(references.above + 1 + left, block.At(left, -1).samples, kSize);
+        last = sample(left + kSize - 1, -1);
+    };
+    column(sides.belowLeft, kSize);
+    column(sides.left, 0);
+    if (sides.aboveLeft) last = sample(-1, -1);
+    references.above[0] = references.left[0] = last;
+    row(sides.above, 0);
+    row(sides.aboveRight, kSize);
+    references.above[1 + 2 * kSize] = references.left[1 + 2 * kSize] = 0;  // read, but with the weight 0
+}
+
+void H265EncFillRefSamples(IntraReferences& references, const H265EncContext& context, s32 component,
+                           const H265EncSquare& block) {
+    const ConstPlane samples = context.ctu.reconstruction.At(component, block.x, block.y);
+    const AvailableSides sides = SidesOf(context, block);
+    WithBlockSize(block.log2Size - (component != kLuma),
+                  [&]<s32 kLog2Size>() { FillSides<1 << kLog2Size>(references, samples, sides); });
+}
+
+const IntraReferences& H265EncGetRealRefPtr(const H265EncLumaReferences& references, s32 mode, s32 log2Size) {
+    return UsesSmoothedReferences(mode, log2Size) ? references.smoothed : references.plain;
+}
+
+void H265EncIntraPredAng(Plane dst, const IntraReferences& references, s32 mode, s32 log2Size, bool edgeFilter) {
+    const H265EncKernelTable& kernels = H265EncDspTable;
+    if (mode >= kIntraDiagonal)
+        return kernels.IntraPredAng_NoTranspose(dst.samples, dst.stride, references, log2Size, mode, edgeFilter);
+    alignas(16) u8 transposed[kMaxCtuSize * kMaxCtuSize];
+    const s32 size = 1 << log2Size;
+    kernels.IntraPredAng_NoTranspose(transposed, size, references, log2Size, mode, edgeFilter);
+    kernels.H265EncTranspose(dst.samples, dst.stride, transposed, size, size);
+}
+
+void Predict(Plane dst, const IntraReferences& references, s32 mode, s32 log2Size, bool edgeFilters) {
+    if (mode == kIntraPlanar)
+        return H265EncDspTable.H265EncIntraPredPlanar(dst.samples, dst.stride, references, log2Size);
+    if (mode != kIntraDc) return H265EncIntraPredAng(dst, references, mode, log2Size, edgeFilters);
+    H265EncDspTable.H265EncIntraPredDC(dst.samples, dst.stride, references, log2Size);
+    if (edgeFilters) FilterDcEdges(dst.samples, dst.stride, references, log2Size);
+}
+
+}  // namespace
+
+void H265EncInitRefLuma(H265EncLumaReferences& references, const H265EncContext& context, const H265EncSquare& block) {
+    H265EncFillRefSamples(references.plain, context, kLuma, block);
+    if (UsesSmoothedReferences(kIntraPlanar, block.log2Size))  // if any mode does
+        SmoothReferences(references.smoothed, references.plain, block.log2Size, true);
+}
+
+void H265EncIntraPredLuma(Plane dst, const H265EncLumaReferences& references, s32 mode, s32 log2Size) {
+    Predict(dst, H265EncGetRealRefPtr(references, mode, log2Size), mode, log2Size, log2Size < 5);
+}
+
+void H265EncPredIntraAngs16(u8* blocks, const H265EncLumaReferences& references) {
+    for (const s32 mode : H265EncAngs16Modes) {
+        H265EncDspTable.IntraPredAng_NoTranspose(blocks, 16, H265EncGetRealRefPtr(references, mode, 4), 4, mode, true);
+        blocks += 16 * 16;
+    }
+}
+
+ConstPlane PredictIntraBlock(H265EncContext& context, s32 component, const H265EncSquare& block, s32 mode) {
+    H265EncLumaReferences references;
+    if (component == kLuma) {
+        H265EncInitRefLuma(references, context, block);
+        H265EncIntraPredLuma(context.Trial(0), references, mode, block.log2Size);
+    } else {
+        H265EncFillRefSamples(references.plain, context, component, block);
+        Predict(context.Trial(0), references.plain, mode, block.log2Size - 1, false);
+    }
+    return context.Trial(0);
+}
+
+std::array<u8, 4> H265EncGetAllowedChromaDir(s32 lumaMode) {
+    constexpr u8 kSubstitute = 34;
+    std::array<u8, 4> modes = {kIntraPlanar, kIntraVertical, kIntraHorizontal, kIntraDc};
+    std::ranges::replace(modes, lumaMode, kSubstitute);
+    return modes;
+}
+
+}  // namespace orv::h265enc

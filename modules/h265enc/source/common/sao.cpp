@@ -1,0 +1,120 @@
+// SAO in a tile: from a copy of its deblocked samples back into the reconstruction, and its syntax.
+#include "common/base/copy_plane.h"
+#include "h265enc/include/encoder.h"
+#include "h265enc/include/kernels.h"
+#include "h265enc/include/lambda.h"
+
+namespace orv::h265enc {
+namespace {
+
+using namespace h265;
+
+s32 Components(const H265EncContext& context) {
+    return context.encoder->saoChroma ? 3 : 1;
+}
+
+// Whether SAO stops at the borders of tiles, which are also those of slices.
+bool StopsAtTiles(const H265EncConfig& config) {
+    return config.TileCount() > 1 && !(config.acrossTiles && config.acrossSlices);
+}
+
+H265EncNDBFBlock H265EncSetNDBFilterBlkBorderAvail(const H265EncContext& context) {
+    const H265EncConfig& config = context.config;
+    const H265EncTile area = StopsAtTiles(config) ? context.tile : H265EncTile{0, 0, config.ctuColumns, config.ctuRows};
+    const s32 column = (context.ctu.record->x >> config.log2CtuSize) - area.column;
+    const s32 row = (context.ctu.record->y >> config.log2CtuSize) - area.row;
+    return {.left = column > 0, .right = column<area.width - 1, .top = row> 0, .bottom = row < area.height - 1};
+}
+
+// The samples next to a closed side stay as they are when the edge class looks that way.
+void ProcessSAOBlock(const SaoOffsets& param, ConstPlane deblocked, Plane picture, s32 size, H265EncNDBFBlock open) {
+    const bool sideways = param.type != kSaoBand && param.type != kSaoVertical;
+    const bool upwards = param.type != kSaoBand && param.type != kSaoHorizontal;
+    const s32 left = sideways && !open.left, right = size - (sideways && !open.right);
+    const s32 top = upwards && !open.top, bottom = size - (upwards && !open.bottom);
+    H265EncDspTable.H265EncSaoBlock(param, deblocked.At(left, top).samples, deblocked.stride,
+                                    picture.At(left, top).samples, picture.stride, right - left, bottom - top);
+}
+
+void ProcessSAOUnit(H265EncContext& context) {
+    const H265EncHandle& encoder = *context.encoder;
+    const H265EncCTU& ctu = *context.ctu.record;
+    const H265EncBlockBuf deblocked = encoder.deblocked.planes.At(ctu.x, ctu.y);
+    const H265EncNDBFBlock open = H265EncSetNDBFilterBlkBorderAvail(context);
+    const auto size = [&](s32 component) { return context.config.CtuSize() >> (component != kLuma); };
+
+    H265EncSaoStats stats[3];
+    for (s32 c = 0; c < Components(context); ++c)
+        stats[c] =
+            StopsAtTiles(context.config)
+                ? H265EncCalcSAOStatsBlock(deblocked.plane[c], context.ctu.source.plane[c], size(c), open)
+                : H265EncCalcSaoStatsCUOrg(deblocked.plane[c], context.ctu.source.plane[c], size(c), open, c != kLuma);
+    H265EncSaoParam* const param = &encoder.sao[ctu.address];
+    *param = RdoSAOUnit(stats, Components(context), (context.intraSlice ? kLambdaI : kLambdaP)[context.qp],
+                        ctu.left ? param - 1 : nullptr, ctu.above ? param - context.config.ctuColumns : nullptr);
+    for (s32 c = 0; c < Components(context); ++c)
+        if (param->component[c].type != kSaoOff)
+            ProcessSAOBlock(param->component[c], deblocked.plane[c], context.ctu.reconstruction.plane[c], size(c),
+                            open);
+}
+
+void CodeSAOMerge(H265EncCabac& cabac, bool merge) {
+    cabac.coder.Decision(cabac.states[kCtxSaoMergeFlag], merge);
+}
+
+void CodeSAOTypeIdx(H265EncCabac& cabac, s32 type) {
+    cabac.coder.Decision(cabac.states[kCtxSaoTypeIdx], type != kSaoOff);
+    if (type != kSaoOff) cabac.coder.Bypass(type != kSaoBand);
+}
+
+void CodeSAOMaxUvlc(H265EncCabac& cabac, s32 value) {
+    for (s32 i = 0; i < kSaoMaxOffset && i <= value; ++i)
+        cabac.coder.Bypass(i < value);
+}
+
+// Cr has the type and the edge class of Cb.
+void EncodeSAOOffset(H265EncCabac& cabac, const H265EncSaoLcuParam& param, s32 component) {
+    if (component != kCr) CodeSAOTypeIdx(cabac, param.type);
+    if (param.type == kSaoOff) return;
+    for (const s32 offset : param.offset)
+        CodeSAOMaxUvlc(cabac, std::abs(offset));
+    if (param.type == kSaoBand) {
+        for (const s32 offset : param.offset)
+            if (offset != 0) cabac.coder.Bypass(offset < 0);
+        cabac.coder.BypassBins(param.startBand, 5);
+    } else if (component != kCr) {
+        cabac.coder.BypassBins(param.type, 2);
+    }
+}
+
+}  // namespace
+
+void CopyDeblockedTile(H265EncContext& context) {
+    const H265EncHandle& encoder = *context.encoder;
+    const s32 size = context.config.CtuSize(), x = context.tile.column * size, y = context.tile.row * size;
+    for (s32 c = 0; c < Components(context); ++c) {
+        const Plane from = encoder.reconstruction.planes.At(c, x, y), to = encoder.deblocked.planes.At(c, x, y);
+        const s32 side = c == kLuma ? size : size / 2;
+        CopyPlane(from.samples, from.stride, to.samples, to.stride, context.tile.width * side,
+                  context.tile.height * side);
+    }
+}
+
+void SAOProcess(H265EncContext& context) {
+    ForEachCTU(context, [&](s32 address) {
+        EnterCTU(context, address);
+        ProcessSAOUnit(context);
+    });
+}
+
+void EncodeSAO(H265EncContext& context) {
+    const H265EncCTU& ctu = *context.ctu.record;
+    const H265EncSaoParam& param = context.encoder->sao[ctu.address];
+    if (ctu.left) CodeSAOMerge(context.cabac, param.merge == SaoMerge::kLeft);
+    if (ctu.above && param.merge != SaoMerge::kLeft) CodeSAOMerge(context.cabac, param.merge == SaoMerge::kUp);
+    if (param.merge != SaoMerge::kNo) return;
+    for (s32 c = 0; c < Components(context); ++c)
+        EncodeSAOOffset(context.cabac, param.component[c], c);
+}
+
+}  // namespace orv::h265enc
