@@ -424,7 +424,8 @@ typedef struct VidEncOutput {
  * 48 bytes to each picture. DYNAMIC_KEY adds key pictures when motion has ended. INIT_QP is the QP of key pictures.
  *
  * The stream buffer has the first of these sizes, with VID_ITEM_ENC_LARGE_OUTPUT 1 the second. A picture that does not
- * fit fails without bytes; the stream goes on as if it had not been there, and a key picture that failed is made up for. */
+ * fit fails without bytes; the stream goes on as if it had not been there, and a key picture that failed is made up
+ * for. */
 #define VID_H264_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 1024000 : 512000)
 #define VID_H264_LARGE_MAX_BYTES(width, height) ((((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 384)
 
@@ -487,14 +488,18 @@ typedef struct VidDecParam {
 enum {
     VID_DECFLAG_NO_OUTPUT = 0x10,         /* decode, but deliver no picture */
     VID_DECFLAG_DEINTERLACE = 0x20,       /* deinterlace the picture that comes out of this call */
-    VID_DECFLAG_FORGET_PARAM_SETS = 0x100 /* the stream starts anew and brings its own */
+    VID_DECFLAG_FORGET_PARAM_SETS = 0x100 /* the stream starts anew and brings its own; waiting pictures are dropped */
 };
 
 /* SVAC: an input is one picture or field, of at most 1 MB (4 MB for sizes above 1920x1088); pictures come out one call
- * late, cut to the size of Open or the latest SetParam. Workers are used only with VID_ITEM_DEC_THREADS. A picture whose
- * last slice is damaged is answered by its error; decoding goes on at once. Lost slices are no error: they are filled
- * from the picture before, and VID_ITEM_DEC_OUT_VALID_AREA tells how much of a picture is sound. */
+ * late, cut to the size of Open or the latest SetParam. Workers are used only with VID_ITEM_DEC_THREADS. A picture
+ * whose last slice is damaged is answered by its error; decoding goes on at once. Lost slices are no error: they are
+ * filled from the picture before, and VID_ITEM_DEC_OUT_VALID_AREA tells how much of a picture is sound. */
 
+/* H.264: a call answers one picture or one error, the same ones in the same order with any number of workers, but later
+ * with more. After a failed picture all are refused up to the next IDR picture; a flush gives the pictures that are
+ * left, then the errors. Lost slices are filled from the picture before and are no error: item 402 tells. Pictures
+ * before the first key picture are passed over, and so are waiting ones that SetParam has made too large. */
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used */
@@ -523,7 +528,7 @@ typedef struct VidDecOutput {
     uint32_t u32UserValue;
     uint8_t u8LastPicture; /* flush: not 0 when at most one picture is left */
     uint8_t au8Reserved[3];
-    VidMbInfo* ptMbInfo; /* one for each macroblock of the coded size */
+    VidMbInfo* ptMbInfo; /* one for each macroblock of the coded size, but no more than the largest picture has */
     void* ptItems;       /* output items: VidDecOutItem or VidParamList */
     uint32_t u32Reserved;
 } VidDecOutput;

@@ -48,6 +48,7 @@ u32 H264Decoder::Process() {
         const ptrdiff_t size = ptrdiff_t{output.l32Width} * output.l32Height * 3 / 2;
         pictures.push_back({output.l32Width, output.l32Height, Bytes(buffer_.begin(), buffer_.begin() + size), output});
     }
+    if (result > VID_NO_PICTURE) errors.push_back(result);
     return result;
 }
 
@@ -59,9 +60,14 @@ u32 H264Decoder::Decode(const Bytes& accessUnit, u32 flags) {
     return Process();
 }
 
+u32 H264Decoder::SetSize(s32 width, s32 height) {
+    const VidDecParam param = Param(width, height, nullptr);
+    return H264_DEC.operations->SetParam(codec_.handle, &param);
+}
+
 void H264Decoder::Flush() {
     input.u8Flush = 1;
-    while (Process() == 0) {
+    while (Process() != VID_NO_PICTURE) {
     }
     EXPECT_EQ(1, output.u8LastPicture);
 }

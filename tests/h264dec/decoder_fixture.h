@@ -32,10 +32,12 @@ class H264Decoder {
 
     u32 Decode(const Bytes& accessUnit, u32 flags = 0);
     void Flush();  // until nothing is left
+    u32 SetSize(s32 width, s32 height);
 
     VidDecInput input = {};
     VidDecOutput output = {};
     std::vector<DecodedPicture> pictures;
+    std::vector<u32> errors;
 
  private:
     u32 Process();

@@ -120,11 +120,14 @@ TEST(H264Module, RefusesPicturesAfterAnErrorUpToTheNextIdr) {
     const StreamParams params = {.profile = 66};
     H264Decoder decoder(32, 64);
     const Bytes sets = WriteParamSets(params);
-    EXPECT_EQ(kErrors["ERR_VID_H264DEC_SPS_REFNUML0"], decoder.Decode(sets + Frame(params, 0, 1, 'P')));
-    EXPECT_EQ(kErrors["ERR_VID_H264DEC_SPS_REFNUML0"], decoder.Decode(Frame(params, 20, 2)));
+    EXPECT_EQ(0u, decoder.Decode(sets + Frame(params, 10, 0)));
+    const Bytes lostReference = WritePicture(params, {.type = 'P', .level = 1, .frameNum = 1, .poc = 2});
+    const u32 error = decoder.Decode(lostReference);
+    EXPECT_GT(error, VID_NO_PICTURE);
+    EXPECT_EQ(error, decoder.Decode(Frame(params, 20, 2)));
     EXPECT_EQ(0u, decoder.Decode(Frame(params, 30, 0)));
     EXPECT_EQ(0u, decoder.Decode(Frame(params, 0, 1, 'P')));
-    EXPECT_EQ(2u, decoder.pictures.size());
+    EXPECT_EQ(3u, decoder.pictures.size());
 
     H264Decoder narrow(16, 64);
     EXPECT_EQ(kErrors["ERR_VID_H264DEC_BSWIDTH_GREATER_MAXDECWIDTH"], narrow.Decode(sets + Frame(params, 30, 0)));
@@ -225,13 +228,35 @@ TEST(H264Module, DescribesMacroblocksOnRequest) {
     EXPECT_EQ(99, info[8].s16MvX);
 }
 
+TEST(H264Module, WritesNoMoreThanTheHostHasRoomFor) {
+    const StreamParams large = {.widthInMbs = 4, .heightInMbs = 4}, small = {};
+    H264Decoder decoder(64, 64);
+    decoder.Decode(WriteParamSets(large) + Frame(large, 10, 0));
+    EXPECT_EQ(0u, decoder.SetSize(32, 64));
+    decoder.Decode(WriteParamSets(small) + Frame(small, 20, 0));
+    decoder.Flush();
+    ASSERT_EQ(1u, decoder.pictures.size());
+    EXPECT_EQ(32, decoder.pictures[0].width);
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_BSWIDTH_GREATER_MAXDECWIDTH"],
+              decoder.Decode(WriteParamSets(large) + Frame(large, 10, 0)));
+
+    const StreamParams cropped = {.widthInMbs = 3, .heightInMbs = 5, .profile = 66, .crop = 16};
+    H264Decoder described(32, 64);
+    VidMbInfo info[15] = {};
+    described.input.u8MbInfo = 1;
+    described.output.ptMbInfo = info;
+    EXPECT_EQ(0u, described.Decode(WriteParamSets(cropped) + Frame(cropped, 10, 0)));
+    EXPECT_EQ(kSliceI, info[7].u8SliceType);
+    EXPECT_EQ(0, info[8].u8SliceType);
+}
+
 TEST(H264Module, FillsTheLowerHalfOfHalfPictures) {
     VideoManager* manager = nullptr;
     const VideoManagerConfig config = {1 << 16};
     ASSERT_EQ(0, VideoManagerOpen(&manager, &config));
     static H264DecDPB dpb;
-    ASSERT_TRUE(H264DecAllocDPB(dpb, manager, 32, 64, 1, false));
-    H264DecFrameStore& store = dpb.atStore[0];
+    H264DecAllocDPB(dpb, manager, 32, 64, 1, false);
+    H264DecFrameStore& store = *H264DecFindFreeStore(dpb);
     const auto sample = [&store](s32 x, s32 y) -> u8& { return store.pu8Y[y * store.tGeometry.l32YStride + x]; };
     for (s32 y = 0; y < 32; ++y)
         for (s32 x = 0; x < 32; ++x)
@@ -242,7 +267,7 @@ TEST(H264Module, FillsTheLowerHalfOfHalfPictures) {
         EXPECT_EQ(4 * y + 2, sample(y, 32 + y));  // between two lines
     EXPECT_EQ(4 * 31, sample(-1, 63));
     EXPECT_EQ(4 * 31, sample(40, 80));
-    H264DecFreeDPB(dpb, manager);
+    H264DecFreeDPB(dpb);
     VideoManagerClose(manager);
 }
 

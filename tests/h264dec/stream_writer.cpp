@@ -151,7 +151,11 @@ Bytes WriteParamSets(const StreamParams& params) {
     sps.Put(params.framesOnly, 1);
     if (!params.framesOnly) sps.Put(0, 1);
     sps.Put(1, 1);  // direct_8x8_inference_flag
-    sps.Put(0, 2);  // no cropping, no VUI
+    sps.Put(params.crop != 0, 1);
+    if (params.crop != 0)
+        for (const u32 pairs : {0u, params.crop / 2, 0u, params.crop / 2})
+            sps.Ue(pairs);
+    sps.Put(0, 1);  // no VUI
 
     UnitWriter pps(0x68);
     pps.Ue(0);

@@ -18,6 +18,7 @@ struct StreamParams {
     u32 pocType = 0;
     s32 nonRefOffset = 0, fieldOffset = 0;  // type 1
     std::vector<s32> refOffsets = {};
+    u32 crop = 0;  // samples cut off on the right and at the bottom of frames
 };
 
 struct WrittenPicture {

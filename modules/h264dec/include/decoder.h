@@ -42,42 +42,41 @@ struct H264DecMTDecoder {
     H264DecConfig tConfig;
     u32 u32CodecId;
     s32 l32UserWord;
+    s32 l32HostWidth;  // the largest picture that the host expects: that of Open, or of the latest SetParam
+    s32 l32HostHeight;
     u8* pu8Records;  // the units of the current input
 
     H264DecSubDecoder* aptSub[FrameRing::kMaxMembers];
     FrameRing tRing;
     u8 u8Threading;  // pictures go to the ring; else they are decoded in the calling thread by the first sub-decoder
-    s64 s64PictureNum;
+    s64 s64Call;     // counts the inputs, from 1
 
     H264DecParamSets tSets;
     H264DecDPB tDpb;
-    // What the picture buffer was made for
-    s32 l32DpbWidth;
-    s32 l32DpbHeight;
-    s32 l32DpbRefs;  // max_num_ref_frames, or kNoBuffer
-    s32 l32OutputDelay;
+    s32 l32DpbRefs;  // the max_num_ref_frames that the picture buffer was made for, or kNoBuffer
     H264DecPocState tPoc;
     s32 l32PrevRefFrameNum;
     s32 l32PrevFrameNum;      // of the latest picture; 0 when it restarted the counts
     u32 u32PrevIdrPicId;      // of the latest picture, or kNoIdrPicture
     s32 l32RecoveryFrameNum;  // kNoRecovery, or the frame_num from which pictures are whole
 
-    // After an error every picture is refused up to the next IDR picture.
-    u32 u32LatchedError;
-    s64 s64LastIdr;  // errors of pictures before it do not count any more
-
+    H264DecOutputOrder tOrder;
     DecOutputStage tOutput;
 };
 
 // Finds where the next picture of the input ends. Takes in the parameter sets and SEI messages up to there.
 u32 H264DecDetectAccessUnit(H264DecMTDecoder& decoder, const u8* records, s32 bytes, H264DecAccessUnit& unit);
 
-// Decodes a picture or gives it to a worker. Returns an error of this or of an earlier picture.
-u32 H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
-                    const VidDecInput& input);
+// Decodes a picture or gives it to a worker. What comes of it is added to tOrder when it is collected.
+void H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
+                     const VidDecInput& input);
 
-// Waits for all pictures in flight.
-u32 H264DecDrain(H264DecMTDecoder& decoder);
+// Collect the pictures in flight: those whose workers have finished, or all of them.
+void H264DecCollectFinished(H264DecMTDecoder& decoder);
+void H264DecDrain(H264DecMTDecoder& decoder);
+
+// No second field will come for a first one that waits for it.
+void H264DecCloseFirstField(H264DecMTDecoder& decoder);
 
 // Writes a complete picture into the host's buffer.
 void H264DecVopOutput(H264DecMTDecoder& decoder, const H264DecFrameStore& store, const VidDecInput& input,

@@ -4,9 +4,8 @@
 //   - it is no reference (no H264DecRefFrame leads to it),
 //   - no picture in flight decodes into it or predicts from it (l32InFlight),
 //   - its picture has been delivered or passed over (u8Waiting).
-// When the picture size changes, stores with undelivered pictures stay as they are until these are delivered.
-// A picture is complete when all its fields have been collected and no second field is expected. Since pictures are
-// collected in decoding order, a complete picture has no unfinished one before it.
+// Stores are made as they are needed. When the picture size changes, those with undelivered pictures stay as they are
+// until these are delivered.
 #pragma once
 
 #include "h264dec/include/slice_header.h"
@@ -14,11 +13,12 @@
 
 namespace orv::h264dec {
 
-// 16 references, 7 pictures in flight, 2 held back for their order and the one being prepared; and 9 that may be left
-// of another picture size.
-constexpr s32 kMaxFrameStores = 35;
 constexpr s32 kOutputDelay = 2;  // complete pictures held back so that later ones can overtake them
 constexpr s32 kMaxRefFrames = 16;
+// Beside the references: 8 pictures in flight or queued, 7 former references that these still need, those held back,
+// and a copy.
+constexpr s32 kSpareStores = 8 + 7 + kOutputDelay + 1;
+constexpr s32 kMaxFrameStores = kMaxRefFrames + kSpareStores;
 constexpr s32 kBorderColumns = kLumaBorder;   // on either side of a luma plane; half of it for chroma
 constexpr s32 kBorderRows = 2 * kLumaBorder;  // above and below: a border for each field
 
@@ -38,9 +38,7 @@ enum H264DecBorders : u8 {
 
 struct H264DecFrameStore {
     u8* pu8Block;
-    s64 s64Bytes;
     H264DecGeometry tGeometry;
-    u8 u8Cleared;   // before its first picture, so that missing parts show nothing else
     u8 u8Outdated;  // made for an earlier sequence: serves for nothing but its delivery
 
     u8* pu8Y;  // first samples of the frame
@@ -54,11 +52,9 @@ struct H264DecFrameStore {
     RowProgress atRows[2];
 
     s32 l32InFlight;  // pictures in flight that decode into the store or predict from it
-    s32 l32Decoding;  // those that decode into it
     u8 u8Waiting;
     u8 u8Fields;  // fields that were handed over, a mask like H264DecPicStruct
     H264DecBorders u8Borders;
-    u8 u8KeyPicture;     // decoding can start here
     u8 u8PictureType;    // VID_PICTURE_ of its first slice
     u8 u8HalfHeight;     // only the upper half was in the stream
     u8 u8StackedFields;  // coded as a frame that holds one field above the other
@@ -92,7 +88,12 @@ struct H264DecDPB {
     H264DecFrameStore atStore[kMaxFrameStores];  // those without a block do not exist
     H264DecRefFrames tRefs;
     H264DecFrameStore* ptSecondField;  // holds a first field whose second one may follow
-    u8 u8KeyPictureSeen;
+
+    // What new stores are like
+    VideoManager* ptManager;
+    H264DecGeometry tGeometry;
+    u8 u8ValidMap;
+    s32 l32MaxStores;
 };
 
 // A frame, or one field of it with doubled strides
@@ -108,25 +109,16 @@ struct H264DecPlanes {
 };
 H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure);
 
-// Gives the buffer `count` empty stores for frames of the size. On failure it has none.
-bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 count, bool validMap);
-void H264DecFreeStore(H264DecFrameStore& store, VideoManager* manager);
-void H264DecFreeDPB(H264DecDPB& dpb, VideoManager* manager);
+// Empties the buffer and sets it up for a sequence; undelivered pictures stay. No picture may be in flight.
+void H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 references, bool validMap);
+void H264DecFreeDPB(H264DecDPB& dpb);
 
-// A free store; failing that null.
+// A free store, if need be a new one; null when there are too many or memory runs out.
 H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb);
 
-// With nothing free and nothing in flight: gives up the oldest picture that was not delivered yet, or the oldest
-// reference.
-H264DecFrameStore* H264DecReclaimStore(H264DecDPB& dpb);
+// Puts a copy of a finished first field in the place of a second one that did not come.
+void H264DecRepeatField(H264DecFrameStore& store);
 
-// No second field will come for the first one that waits for it.
-void H264DecCloseFirstField(H264DecDPB& dpb);
-
-// The next picture to deliver when more than `delay` complete ones wait, or null; pictures before the first key picture
-// are passed over. The store stays taken until H264DecReleaseOutput. `waiting` receives the number of complete
-// pictures.
-H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting);
 void H264DecReleaseOutput(H264DecFrameStore& store);
 void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store);
 

@@ -12,6 +12,8 @@
 
 namespace orv::h264dec {
 
+constexpr u16 kNoSlice = 0xFFFF;
+
 // H264DecMBInfo::s8MbType tells how to predict, H264DecMbNbInfo::s8MbType what was coded.
 enum H264DecMbType : s8 {
     kMbSkip = 0,     // P_Skip and B_Skip, in neighbour records only
@@ -100,7 +102,7 @@ struct H264DecMbEdge {
 struct H264DecMbNbInfo {
     H264DecMbEdge tBottom;  // kBottomRow
     H264DecMbEdge tRight;   // kRightColumn
-    u16 u16SliceNum;        // of the picture's slices; 0xFFFF: no macroblock here
+    u16 u16SliceNum;        // of the picture's slices; kNoSlice: no macroblock here
     s8 s8MbType;            // as coded: direct prediction does not change it here
     // Luma bits 0..3, chroma 0..2 in bits 4..5; 0x2F for I_PCM, 0 for skipped. With the 8x8 transform a luma bit means
     // that the quadrant really has coefficients.

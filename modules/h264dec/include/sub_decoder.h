@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/nal/nal_records.h"
-#include "h264dec/include/dpb.h"
+#include "h264dec/include/output_order.h"
 
 namespace orv::h264dec {
 
@@ -22,13 +22,15 @@ struct H264DecSubDecoder {
     H264DecFrameStore* ptStore;
     H264DecRowSync tSync;
 
-    s64 s64PictureNum;
+    H264DecOutcome tOutcome;  // all but its status is known before the picture is decoded
     s64 s64ValidPixels;
-    u32 u32Status;  // of the picture: 0 or an error code
 };
 
 // Decodes the picture; whatever happens, all its rows are published in the end.
 void H264DecDecodePicture(H264DecSubDecoder& sub);
+
+// Fills the macroblocks from the current one to before `end` from the newest reference, or with grey.
+void H264DecConcealUpTo(H264DecSubDecoder& sub, s32 end);
 
 inline bool H264DecIsSlice(const VidNalRecord& unit) {
     const s32 type = unit.pu8Unit[0] & 31;

@@ -7,8 +7,14 @@
 //    pictures are collected in the order in which they were handed over.
 // 3. A worker waits for nothing but rows (RowProgress) of pictures that were handed over before its own. So the oldest
 //    picture never waits, and every other one waits for an event that is sure to come.
-// 4. Every picture ends by publishing all its rows, also after an error: what could not be decoded keeps the frame's
-//    old content.
+// 4. Every picture ends by publishing all its rows, also after an error: what could not be decoded is filled from a
+//    reference or with a constant, since the frame's old content depends on the number of workers.
+//
+// And those that let the host see the same with any number of workers:
+// 5. A picture is judged when it is collected, not when it is prepared: only then is it known whether one before it
+//    has failed. An error of the calling thread takes its place behind the pictures in flight.
+// 6. Every call collects the pictures that are finished, without waiting for the others.
+// 7. Answers that are still owed, pictures and errors alike, outlast a change of size and come out at the flush.
 #pragma once
 
 #include "common/base/types.h"

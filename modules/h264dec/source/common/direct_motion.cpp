@@ -155,7 +155,7 @@ s32 FindReference(const H264DecSliceContext& context, u64 picture, Colocated::Re
     return -1;
 }
 
-u32 TemporalDirect(H264DecSliceContext& context, u8& split) {
+u32 TemporalDirect(H264DecSliceContext& context, u8& split, u32 direct) {
     if (!context.tRefList1.atEntry[0].pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
     const Colocated colocated(context);
     const bool quadrants = context.tSlice.u8Direct8x8InferenceFlag;
@@ -164,7 +164,7 @@ u32 TemporalDirect(H264DecSliceContext& context, u8& split) {
         BlockMotion& block = blocks[b] = {};
         u64 picture;
         const NeighbourMotion other = colocated.At(b, picture);
-        if (other.ref >= 0) {
+        if (other.ref >= 0 && direct >> (b >> 2) & 1) {
             const s32 ref = FindReference(context, picture, colocated.relation);
             if (ref < 0) {
                 if (!context.u8DirectRefMissing)
@@ -197,8 +197,9 @@ u32 TemporalDirect(H264DecSliceContext& context, u8& split) {
 
 }  // namespace
 
-u32 H264DecDirectMotion(H264DecSliceContext& context, u8& split) {
-    return context.tSlice.u8DirectSpatialMvPredFlag ? SpatialDirect(context, split) : TemporalDirect(context, split);
+u32 H264DecDirectMotion(H264DecSliceContext& context, u8& split, u32 direct) {
+    return context.tSlice.u8DirectSpatialMvPredFlag ? SpatialDirect(context, split)
+                                                    : TemporalDirect(context, split, direct);
 }
 
 }  // namespace orv::h264dec

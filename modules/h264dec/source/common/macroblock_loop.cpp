@@ -11,10 +11,8 @@
 namespace orv::h264dec {
 namespace {
 
-constexpr u16 kNoSlice = 0xFFFF;
-
 // Finds out which neighbours the next macroblock has and takes its record of the batch.
-void PrepareMacroblock(H264DecSliceContext& context) {
+void H264DecSetNeighbourAvail(H264DecSliceContext& context) {
     // A slice is a run of macroblocks, so their number tells how far back it reaches.
     const s32 width = context.tPic.u16PicWidthInMbs, x = context.u16MbX;
     const s32 before = context.l32CurMbAddr - context.tSlice.l32FirstMbInSlice;
@@ -60,13 +58,17 @@ u32 ReconstructBatch(H264DecSliceContext& context) {
     }
     const u16 x = context.u16MbX, y = context.u16MbY;
     u32 error = 0;
-    for (s32 i = 0; i < count && !error; ++i) {
+    for (s32 i = 0; i < count; ++i) {
         H264DecMBInfo& mb = context.atMBInfoBatch[i];
         context.ptMBInfo = &mb;
         context.u16MbX = mb.u16MbX;
         context.u16MbY = mb.u16MbY;
         error = H264DecReconMB(context, i + 1 < count ? context.atMBInfoBatch[i + 1].s8MbType : s8{kMbIntra16x16});
         const s32 width = context.tPic.u16PicWidthInMbs;
+        if (error) {
+            context.l32CurMbAddr = mb.u16MbY * width + mb.u16MbX;  // what is missing starts here
+            break;
+        }
         if (context.tPic.ptMbInfoOut) {
             const bool inter = !IsIntra(mb.s8MbType);
             const H264DecReconState& recon = context.tRecon;
@@ -82,7 +84,7 @@ u32 ReconstructBatch(H264DecSliceContext& context) {
 }
 
 // Whether the macroblock just parsed was the slice's last.
-bool SliceEnds(H264DecSliceContext& context) {
+bool H264DecIsSliceEnd(H264DecSliceContext& context) {
     if (context.tSlice.u8EntropyCodingMode) return CabacReader(context.tCabac).Terminate() != 0;
     return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
 }
@@ -99,7 +101,7 @@ void SetNeighbours(H264DecSliceContext& context, H264DecMbNbInfo* left) {
     context.ptTopRightMbNb = next(top);
 }
 
-void StartSlice(H264DecSliceContext& context, const BitReader& reader) {
+void H264DecStartSlice(H264DecSliceContext& context, const BitReader& reader) {
     const H264DecSliceParams& slice = context.tSlice;
     const s32 width = context.tPic.u16PicWidthInMbs;
     context.l32CurMbAddr = slice.l32FirstMbInSlice;
@@ -144,7 +146,7 @@ void H264DecStartPicture(H264DecSliceContext& context) {
 }
 
 u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader) {
-    StartSlice(context, reader);
+    H264DecStartSlice(context, reader);
     H264DecReconStartSlice(context);
     const bool cabac = context.tSlice.u8EntropyCodingMode;
     const bool bidirectional = context.tSlice.u8SliceType == kSliceB;
@@ -160,15 +162,15 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
         if (bidirectional && context.ptSync &&
             (context.u16MbX == 0 || context.l32CurMbAddr == context.tSlice.l32FirstMbInSlice))
             context.ptSync->WaitRefLine(context.ptSync->user, context, 16 * context.u16MbY + 15);
-        PrepareMacroblock(context);
+        H264DecSetNeighbourAvail(context);
         if (bidirectional) PrefetchColocated(context);
         error = decode(context);
         if (error) break;
-        ends = SliceEnds(context);
+        ends = H264DecIsSliceEnd(context);
         strength(context);
         ++context.l32MBInfoBatchIdx;
-        if (context.l32MBInfoBatchIdx == kMbBatch) error = ReconstructBatch(context);
         advance(context);
+        if (context.l32MBInfoBatchIdx == kMbBatch) error = ReconstructBatch(context);
     }
     const u32 batchError = ReconstructBatch(context);
     if (++context.l32SliceNum == kNoSlice) context.l32SliceNum = 0;

@@ -301,7 +301,7 @@ class MacroblockParser {
         }
         if (direct) {
             u8 split = 0;
-            if (const u32 error = H264DecDirectMotion(context_, split)) return error;
+            if (const u32 error = H264DecDirectMotion(context_, split, direct)) return error;
             mb_.u8Split4x4 = static_cast<u8>(split & direct);
         }
         mb_.u8Split4x4 |= static_cast<u8>(small);

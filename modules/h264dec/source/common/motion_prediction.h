@@ -107,6 +107,7 @@ H264DecMv H264DecPSkipMotion(const H264DecSliceContext& context);
 
 // Motion of a direct macroblock, or of the direct quadrants of B_8x8, for all 16 blocks of the current motion record.
 // Returns 0 or an error code; `split` gets a bit for each quadrant whose 4x4 blocks move differently.
-u32 H264DecDirectMotion(H264DecSliceContext& context, u8& split);
+// `direct` has a bit for each quadrant that needs it.
+u32 H264DecDirectMotion(H264DecSliceContext& context, u8& split, u32 direct = 15);
 
 }  // namespace orv::h264dec

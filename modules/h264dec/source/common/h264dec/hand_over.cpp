@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
@@ -7,63 +8,46 @@
 namespace orv::h264dec {
 namespace {
 
-void Keep(u32& result, u32 status) {
-    if (status != 0) result = status;
-}
-
 // Takes the stores that a picture in flight needs (1), or gives them back (-1).
 void HoldStores(const H264DecSubDecoder& sub, s32 change) {
     for (s32 i = 0; i < sub.tRefs.l32Count; ++i)
         if (H264DecFrameStore* store = sub.tRefs.atFrame[i].ptStore) store->l32InFlight += change;
     sub.ptStore->l32InFlight += change;
-    sub.ptStore->l32Decoding += change;
 }
 
-u32 FinishPicture(H264DecMTDecoder& decoder, const H264DecSubDecoder& sub) {
+void H264DecExitDecAccessUnit(H264DecMTDecoder& decoder, const H264DecSubDecoder& sub) {
     HoldStores(sub, -1);
     sub.ptStore->s64ValidPixels += sub.s64ValidPixels;
-    if (sub.u32Status != 0) {
-        // The host is told of the error in place of the picture.
-        H264DecReleaseOutput(*sub.ptStore);
-        if (sub.s64PictureNum >= decoder.s64LastIdr) decoder.u32LatchedError = sub.u32Status;
-    }
-    return sub.u32Status;
+    decoder.tOrder.Judge(sub.tOutcome);
 }
 
-// Waits for the oldest picture in flight.
-bool CollectOne(H264DecMTDecoder& decoder, u32& result) {
-    const auto* sub = static_cast<const H264DecSubDecoder*>(decoder.tRing.Collect());
-    if (sub) Keep(result, FinishPicture(decoder, *sub));
-    return sub != nullptr;
+// Takes what the ring gave back; false when that was nothing.
+bool Collected(H264DecMTDecoder& decoder, void* member) {
+    if (member) H264DecExitDecAccessUnit(decoder, *static_cast<const H264DecSubDecoder*>(member));
+    return member != nullptr;
 }
 
-// Sizes beyond those of Open are refused before anything is allocated for them.
-u32 CheckSize(const H264DecConfig& config, const H264DecSPS& sps) {
-    if (sps.CroppedHeight() > config.l32MaxHeight) return kErrors["ERR_VID_H264DEC_BSHEIGHT_GREATER_MAXDECHEIGHT"];
-    if (sps.CroppedWidth() > config.l32MaxWidth) return kErrors["ERR_VID_H264DEC_BSWIDTH_GREATER_MAXDECWIDTH"];
-    if (sps.l32Width > config.l32CodedWidth || sps.l32Height > config.l32CodedHeight)
+// Sizes beyond the host's are refused before anything is allocated for them.
+u32 CheckSize(const H264DecMTDecoder& decoder, const H264DecSPS& sps) {
+    if (sps.CroppedHeight() > decoder.l32HostHeight) return kErrors["ERR_VID_H264DEC_BSHEIGHT_GREATER_MAXDECHEIGHT"];
+    if (sps.CroppedWidth() > decoder.l32HostWidth) return kErrors["ERR_VID_H264DEC_BSWIDTH_GREATER_MAXDECWIDTH"];
+    if (sps.l32Width > decoder.tConfig.l32CodedWidth || sps.l32Height > decoder.tConfig.l32CodedHeight)
         return kErrors["ERR_VID_H264DEC_SPS_PICHINMAPUNNITMINU1"];
     return 0;
 }
 
 // Makes the picture buffer fit the sequence; the references are lost when it changes.
-u32 FitBuffer(H264DecMTDecoder& decoder, const H264DecSPS& sps, u32& result) {
-    const bool threading = decoder.tConfig.u8Threaded && DecUsesWorkers(s64{sps.l32Width} * sps.l32Height);
-    if (decoder.l32DpbWidth == sps.l32Width && decoder.l32DpbHeight == sps.l32Height &&
-        decoder.l32DpbRefs == sps.u8MaxNumRefFrames && decoder.u8Threading == threading)
-        return 0;
-    Keep(result, H264DecDrain(decoder));
-    decoder.u8Threading = threading;
-    decoder.l32DpbRefs = kNoBuffer;
-    const s32 inFlight = threading ? decoder.tConfig.l32Threads : 1;
-    const s32 stores = std::max<s32>(sps.u8MaxNumRefFrames, 1) + inFlight + kOutputDelay + 1;
-    if (!H264DecAllocDPB(decoder.tDpb, decoder.ptManager, sps.l32Width, sps.l32Height, stores,
-                         decoder.tOutput.l32ValidMapOn))
-        return kErrors["ERR_VID_H264DEC_SLOW_MEM_DPB_BUF"];
-    decoder.l32DpbWidth = sps.l32Width;
-    decoder.l32DpbHeight = sps.l32Height;
+void FitBuffer(H264DecMTDecoder& decoder, const H264DecSPS& sps) {
+    const H264DecGeometry& geometry = decoder.tDpb.tGeometry;
+    if (geometry.l32Width == sps.l32Width && geometry.l32Height == sps.l32Height &&
+        decoder.l32DpbRefs == sps.u8MaxNumRefFrames)
+        return;
+    H264DecDrain(decoder);
+    H264DecCloseFirstField(decoder);
+    decoder.u8Threading = decoder.tConfig.u8Threaded && DecUsesWorkers(s64{sps.l32Width} * sps.l32Height);
     decoder.l32DpbRefs = sps.u8MaxNumRefFrames;
-    return 0;
+    H264DecAllocDPB(decoder.tDpb, decoder.ptManager, sps.l32Width, sps.l32Height, sps.u8MaxNumRefFrames,
+                    decoder.tOutput.l32ValidMapOn);
 }
 
 // Reads the first header that is good; the ones before are reported when the picture is decoded.
@@ -86,15 +70,18 @@ H264DecFrameStore* FindFirstField(H264DecMTDecoder& decoder, const H264DecSliceS
                       decoder.l32PrevFrameNum == slice.l32FrameNum &&
                       (!slice.u8IdrFlag || decoder.u32PrevIdrPicId == slice.u32IdrPicId);
     if (fits) return store;
-    H264DecCloseFirstField(decoder.tDpb);
+    H264DecCloseFirstField(decoder);
     return nullptr;
 }
 
-H264DecFrameStore* TakeStore(H264DecMTDecoder& decoder, u32& result) {
-    H264DecFrameStore* store;
-    while (!(store = H264DecFindFreeStore(decoder.tDpb)) && CollectOne(decoder, result)) {
+// Stores run out only with inputs that bring more pictures than their calls can deliver.
+H264DecFrameStore* TakeStore(H264DecMTDecoder& decoder) {
+    for (;;) {
+        if (H264DecFrameStore* store = H264DecFindFreeStore(decoder.tDpb)) return store;
+        if (!Collected(decoder, decoder.tRing.Collect()) &&
+            !decoder.tOrder.GiveUpPicture(kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"]))
+            return nullptr;
     }
-    return store ? store : H264DecReclaimStore(decoder.tDpb);
 }
 
 // A private unit announces a frame of which only the upper half was coded. It counts for small pictures alone.
@@ -104,13 +91,12 @@ bool IsHalfHeight(const H264DecAccessUnit& unit, const H264DecSliceState& slice)
 }
 
 // What is known about the frame from its first picture.
-void StartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSubDecoder& sub,
-                     u32 userValue, H264DecFrameStore& store) {
+void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccessUnit& unit,
+                            const H264DecSubDecoder& sub, u32 userValue, H264DecFrameStore& store) {
     constexpr u8 kPictureTypes[3] = {VID_PICTURE_P, VID_PICTURE_B, VID_PICTURE_I};
     const H264DecSPS& sps = sub.tSps;
     store.u8Waiting = 1;
     store.u8Fields = 0;
-    store.u8KeyPicture = 0;
     store.u8HalfHeight = IsHalfHeight(unit, sub.tSlice);
     store.u8Borders = sub.tSlice.u8PicStructure != kFrame ? kFieldBorders
                       : store.u8HalfHeight                ? kHalfBorders
@@ -128,7 +114,7 @@ void StartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccessUnit& u
         rows.Restart();
 }
 
-void FillPictureState(const H264DecPoc& poc, const VidDecInput& input, H264DecSubDecoder& sub) {
+void H264DecInitCurrentPicture(const H264DecPoc& poc, const VidDecInput& input, H264DecSubDecoder& sub) {
     const H264DecGeometry& geometry = sub.ptStore->tGeometry;
     const u8 structure = sub.tSlice.u8PicStructure;
     const H264DecPlanes planes = H264DecPlanesOf(*sub.ptStore, structure);
@@ -155,12 +141,12 @@ void FillPictureState(const H264DecPoc& poc, const VidDecInput& input, H264DecSu
 }
 
 // Gives the references the borders that the picture needs; nobody may be reading them then.
-void FitBorders(H264DecMTDecoder& decoder, H264DecBorders borders, u32& result) {
+void H264DecRepadFrameStores(H264DecMTDecoder& decoder, H264DecBorders borders) {
     H264DecRefFrames& refs = decoder.tDpb.tRefs;
     for (s32 i = 0; i < refs.l32Count; ++i) {
         H264DecFrameStore*& store = refs.atFrame[i].ptStore;
         if (!store || store->u8Borders == borders) continue;
-        Keep(result, H264DecDrain(decoder));
+        H264DecDrain(decoder);
         // The border of a half picture would overwrite what is still to be delivered.
         H264DecFrameStore* copy =
             borders == kHalfBorders && store->u8Waiting ? H264DecFindFreeStore(decoder.tDpb) : nullptr;
@@ -174,44 +160,51 @@ void FitBorders(H264DecMTDecoder& decoder, H264DecBorders borders, u32& result) 
 
 // The store that the picture is decoded into: that of its first field, or another one.
 H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSubDecoder& sub,
-                               u32 userValue, u32& result) {
+                               u32 userValue) {
     const H264DecSliceState& slice = sub.tSlice;
     if (H264DecFrameStore* store = FindFirstField(decoder, slice)) return store;
     if (slice.u8IdrFlag)
         decoder.tDpb.tRefs.l32Count = 0;
     else
         H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, decoder.l32PrevRefFrameNum, slice.l32FrameNum);
-    H264DecFrameStore* store = TakeStore(decoder, result);
-    if (store) StartFrameStore(decoder, unit, sub, userValue, *store);
+    H264DecFrameStore* store = TakeStore(decoder);
+    if (store) H264DecStartFrameStore(decoder, unit, sub, userValue, *store);
     return store;
 }
 
 // Gives the picture its frame store and its references, and brings the bookkeeping to the state behind it.
 u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const VidDecInput& input,
-                   H264DecSubDecoder& sub, u32& result) {
+                   H264DecSubDecoder& sub) {
     H264DecDPB& dpb = decoder.tDpb;
     const H264DecSliceState& slice = sub.tSlice;
     const s32 maxFrameNum = 1 << sub.tSps.u8Log2MaxFrameNum;
-    H264DecFrameStore* store = ChooseStore(decoder, unit, sub, input.u32UserValue, result);
-    if (!store) return kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"];
+    H264DecFrameStore* store = ChooseStore(decoder, unit, sub, input.u32UserValue);
+    if (!store) return kErrors["ERR_VID_H264DEC_SLOW_MEM_DPB_BUF"];
     const bool secondField = store->u8Fields != 0;
-    FitBorders(decoder, store->u8Borders, result);
+    H264DecRepadFrameStores(decoder, store->u8Borders);
     H264DecUpdateFrameNumWrap(dpb.tRefs, slice.l32FrameNum, maxFrameNum);
 
     H264DecPoc poc = H264DecDecodePOC(sub.tSps, slice, secondField, decoder.tPoc);
     if (!secondField) store->s64OutputKey = poc.s64OutputKey;
     if (unit.l32RecoveryFrameCnt != kNoRecovery)
         decoder.l32RecoveryFrameNum = (unit.l32RecoveryFrameCnt + slice.l32FrameNum) % maxFrameNum;
-    store->u8KeyPicture |= slice.tParams.u8SliceType == kSliceI || slice.l32FrameNum == decoder.l32RecoveryFrameNum;
     store->u8Fields |= slice.u8PicStructure;
     dpb.ptSecondField = store->u8Fields == kFrame ? nullptr : store;
     decoder.l32PrevFrameNum = slice.RestartsCounts() ? 0 : slice.l32FrameNum;
     decoder.u32PrevIdrPicId = slice.u8IdrFlag ? slice.u32IdrPicId : kNoIdrPicture;
 
+    sub.tOutcome = {
+        .ptStore = store,
+        .s64Call = decoder.s64Call,
+        .u32Status = 0,
+        .l32OutputDelay = sub.tSps.u8ProfileIdc == 66 ? 0 : kOutputDelay,
+        .u8Idr = unit.tFirst.u8IdrFlag,
+        .u8KeyPicture = slice.tParams.u8SliceType == kSliceI || slice.l32FrameNum == decoder.l32RecoveryFrameNum,
+        .u8EndsFrame = store->u8Fields == kFrame};
     sub.ptStore = store;
     sub.tRefs = dpb.tRefs;
     HoldStores(sub, 1);
-    FillPictureState(poc, input, sub);
+    H264DecInitCurrentPicture(poc, input, sub);
 
     if (slice.RestartsCounts()) H264DecRestartPOC(slice, poc, decoder.tPoc);
     if (slice.u8NalRefIdc != 0) {
@@ -221,52 +214,67 @@ u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, con
     return 0;
 }
 
-}  // namespace
-
-u32 H264DecDrain(H264DecMTDecoder& decoder) {
-    u32 result = 0;
-    while (CollectOne(decoder, result)) {
+// Returns the error that keeps the picture from being decoded at all.
+u32 StartPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
+                 const VidDecInput& input) {
+    if (const u32 error = CheckSize(decoder, unit.tSps)) return error;
+    FitBuffer(decoder, unit.tSps);
+    if (decoder.u8Threading && decoder.tRing.Full()) Collected(decoder, decoder.tRing.Collect());
+    auto& sub = *(decoder.u8Threading ? static_cast<H264DecSubDecoder*>(decoder.tRing.Next()) : decoder.aptSub[0]);
+    sub.tSps = unit.tSps;
+    sub.tPps = unit.tPps;
+    sub.pu8Records = records;
+    sub.l32RecordBytes = unit.l32Bytes;
+    if (const u32 error = ReadFirstHeader(sub)) return error;
+    if (const u32 error = PreparePicture(decoder, unit, input, sub)) return error;
+    if (decoder.u8Threading) {
+        std::memcpy(sub.pu8Buffer, records, static_cast<size_t>(unit.l32Bytes));
+        sub.pu8Records = sub.pu8Buffer;
+        sub.tContext.ptSync = &sub.tSync;
+        decoder.tRing.Start();
+    } else {
+        sub.tContext.ptSync = nullptr;
+        H264DecDecodePicture(sub);
+        H264DecExitDecAccessUnit(decoder, sub);
     }
-    return result;
+    return 0;
 }
 
-u32 H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
-                    const VidDecInput& input) {
-    u32 result = 0;
-    if (decoder.tRing.Full()) CollectOne(decoder, result);
-    ++decoder.s64PictureNum;
-    if (unit.tFirst.u8IdrFlag) {
-        decoder.u32LatchedError = 0;
-        decoder.s64LastIdr = decoder.s64PictureNum;
-    }
-    if (decoder.u32LatchedError != 0) return decoder.u32LatchedError;
+}  // namespace
 
-    decoder.l32OutputDelay = unit.tSps.u8ProfileIdc == 66 ? 0 : kOutputDelay;
-    u32 error = CheckSize(decoder.tConfig, unit.tSps);
-    if (error == 0) error = FitBuffer(decoder, unit.tSps, result);
-    if (error == 0) {
-        H264DecSubDecoder& sub = *static_cast<H264DecSubDecoder*>(
-            decoder.u8Threading ? decoder.tRing.Next() : static_cast<void*>(decoder.aptSub[0]));
-        sub.tSps = unit.tSps;
-        sub.tPps = unit.tPps;
-        sub.s64PictureNum = decoder.s64PictureNum;
-        sub.pu8Records = records;
-        sub.l32RecordBytes = unit.l32Bytes;
-        error = ReadFirstHeader(sub);
-        if (error == 0) error = PreparePicture(decoder, unit, input, sub, result);
-        if (error == 0 && decoder.u8Threading) {
-            std::memcpy(sub.pu8Buffer, records, static_cast<size_t>(unit.l32Bytes));
-            sub.pu8Records = sub.pu8Buffer;
-            sub.tContext.ptSync = &sub.tSync;
-            decoder.tRing.Start();
-        } else if (error == 0) {
-            sub.tContext.ptSync = nullptr;
-            H264DecDecodePicture(sub);
-            Keep(result, FinishPicture(decoder, sub));
-        }
+void H264DecCollectFinished(H264DecMTDecoder& decoder) {
+    while (Collected(decoder, decoder.tRing.CollectFinished())) {
     }
-    if (error != 0) decoder.u32LatchedError = error;
-    return error != 0 ? error : result;
+}
+
+void H264DecDrain(H264DecMTDecoder& decoder) {
+    while (Collected(decoder, decoder.tRing.Collect())) {
+    }
+}
+
+void H264DecCloseFirstField(H264DecMTDecoder& decoder) {
+    H264DecFrameStore* const store = std::exchange(decoder.tDpb.ptSecondField, nullptr);
+    if (!store) return;
+    H264DecDrain(decoder);
+    H264DecRepeatField(*store);
+    decoder.tOrder.AddLoneField(*store);
+}
+
+void H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
+                     const VidDecInput& input) {
+    // An IDR picture that is still in flight may end the refusal.
+    const bool idr = unit.tFirst.u8IdrFlag;
+    if (!idr && decoder.tOrder.LatchedError() != 0) H264DecDrain(decoder);
+    u32 error = idr ? 0 : decoder.tOrder.LatchedError();
+    if (error == 0) error = StartPicture(decoder, unit, records, input);
+    if (error == 0) return;
+    H264DecDrain(decoder);
+    H264DecCloseFirstField(decoder);
+    H264DecOutcome refusal = {};
+    refusal.s64Call = decoder.s64Call;
+    refusal.u32Status = error;
+    refusal.u8Idr = idr;
+    decoder.tOrder.Judge(refusal);
 }
 
 }  // namespace orv::h264dec

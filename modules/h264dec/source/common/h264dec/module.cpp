@@ -82,9 +82,15 @@ class Memory {
     MemoryPlan plan_;
 };
 
+void H264DecoderThreadProc(void* member) {
+    H264DecDecodePicture(*static_cast<H264DecSubDecoder*>(member));
+}
+
 u32 Start(const VidDecParam& param, H264DecMTDecoder& decoder) {
     decoder.u32CodecId = param.tCodec.u32CodecId;
     decoder.l32UserWord = param.tCodec.l32UserWord;
+    decoder.l32HostWidth = decoder.tConfig.l32MaxWidth;
+    decoder.l32HostHeight = decoder.tConfig.l32MaxHeight;
     decoder.l32DpbRefs = kNoBuffer;
     decoder.u32PrevIdrPicId = kNoIdrPicture;
     decoder.l32RecoveryFrameNum = kNoRecovery;
@@ -92,8 +98,7 @@ u32 Start(const VidDecParam& param, H264DecMTDecoder& decoder) {
     if (!decoder.tConfig.u8Threaded) return 0;
     void* members[FrameRing::kMaxMembers];
     std::copy(std::begin(decoder.aptSub), std::end(decoder.aptSub), members);
-    const auto decode = [](void* member) { H264DecDecodePicture(*static_cast<H264DecSubDecoder*>(member)); };
-    return decoder.tRing.Open(decode, members, decoder.tConfig.l32Threads + 1)
+    return decoder.tRing.Open(H264DecoderThreadProc, members, decoder.tConfig.l32Threads + 1)
                ? 0
                : kErrors["ERR_VID_H264DEC_CREAT_THREAD"];
 }
@@ -102,7 +107,7 @@ u32 H264DecoderClose(void* handle) {
     auto* decoder = static_cast<H264DecMTDecoder*>(handle);
     if (!decoder) return kErrors["ERR_VID_H264DEC_CLOSE_INPUT_PARAM"];
     decoder->tRing.Close();
-    H264DecFreeDPB(decoder->tDpb, decoder->ptManager);
+    H264DecFreeDPB(decoder->tDpb);
     const H264DecConfig config = decoder->tConfig;
     Memory(Memory::kRelease, decoder->ptManager).Instance(config, decoder);
     return 0;
@@ -135,7 +140,10 @@ u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
 u32 H264DecoderSetParam(void* handle, const VidDecParam* param) {
     if (!handle || !param) return kErrors["ERR_VID_H264DEC_SET_PARAM_HANDLE"];
     auto& decoder = *static_cast<H264DecMTDecoder*>(handle);
-    return DecOutputApplyItems(decoder.tOutput, *param) ? 0 : kErrors["ERR_VID_H264DEC_DI_MODE"];
+    if (!DecOutputApplyItems(decoder.tOutput, *param)) return kErrors["ERR_VID_H264DEC_DI_MODE"];
+    decoder.l32HostWidth = Clip3(0, decoder.tConfig.l32MaxWidth, param->tCodec.l32MaxWidth);
+    decoder.l32HostHeight = Clip3(0, decoder.tConfig.l32MaxHeight, param->tCodec.l32MaxHeight);
+    return 0;
 }
 
 u32 H264DecoderGetVersion(char* buffer, s32 length, s32* textLength) {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
@@ -8,7 +7,12 @@
 namespace orv::h264dec {
 namespace {
 
-void ForgetParamSets(H264DecMTDecoder& decoder) {
+// Another stream follows, or another position in this one: nothing of the old one comes out any more.
+void ForgetStream(H264DecMTDecoder& decoder) {
+    H264DecDrain(decoder);
+    H264DecCloseFirstField(decoder);
+    decoder.tOrder.Discard();
+    decoder.l32RecoveryFrameNum = kNoRecovery;
     for (H264DecSPS& sps : decoder.tSets.atSps)
         sps.u8Valid = 0;
     for (H264DecPPS& pps : decoder.tSets.atPps)
@@ -25,25 +29,29 @@ u32 CheckInput(const H264DecMTDecoder& decoder, const VidDecInput& input) {
 }
 
 // Decodes all pictures of the input. An error does not keep the pictures behind it from being decoded.
-u32 DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
+void DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
     const s32 bytes = VidUnpackInput(input.pu8Stream, input.l32Length, decoder.pu8Records);
-    if (bytes == 0) return kErrors["ERR_VID_H264DEC_NALU_START_CODE"];
-    u32 result = 0;
+    u32 error = bytes == 0 ? kErrors["ERR_VID_H264DEC_NALU_START_CODE"] : 0;
     for (s32 offset = 0; offset < bytes;) {
         const u8* records = decoder.pu8Records + offset;
         H264DecAccessUnit unit;
-        if (const u32 error = H264DecDetectAccessUnit(decoder, records, bytes - offset, unit)) return error;
-        if (unit.u8HasSlice) {
-            // Streams of frames alone: an input holds one picture, after what is refused.
-            const bool refused = decoder.u32LatchedError != 0 && !unit.tFirst.u8IdrFlag;
-            if (unit.tSps.u8FrameMbsOnlyFlag && !refused) unit.l32Bytes = bytes - offset;
-            if (const u32 status = H264DecHandOver(decoder, unit, records, input)) result = status;
-        } else {
-            H264DecCloseFirstField(decoder.tDpb);
+        error = H264DecDetectAccessUnit(decoder, records, bytes - offset, unit);
+        if (error) break;
+        if (!unit.u8HasSlice) {
+            H264DecCloseFirstField(decoder);
+            break;
         }
+        // Streams of frames alone: an input holds one picture, after what is refused.
+        if (unit.tSps.u8FrameMbsOnlyFlag && unit.l32Bytes < bytes - offset) {
+            H264DecDrain(decoder);
+            if (decoder.tOrder.LatchedError() == 0 || unit.tFirst.u8IdrFlag) unit.l32Bytes = bytes - offset;
+        }
+        H264DecHandOver(decoder, unit, records, input);
         offset += unit.l32Bytes;
     }
-    return result;
+    if (error == 0) return;
+    H264DecDrain(decoder);
+    decoder.tOrder.AddError(error, decoder.s64Call);
 }
 
 void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore& store, VidDecOutput& output) {
@@ -57,21 +65,33 @@ void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFr
     output.l32PictureType = store.u8PictureType;
     output.u32UserValue = store.u32UserValue;
     if (input.u8MbInfo && output.ptMbInfo) {
-        const s32 mbs = store.tGeometry.l32Width / 16 * (store.tGeometry.l32Height / 16);
-        std::memcpy(output.ptMbInfo, store.ptMbInfo, static_cast<size_t>(mbs) * sizeof *store.ptMbInfo);
+        // The coded picture may have a row and a column of macroblocks more than the host knows of.
+        const s32 coded = store.tGeometry.l32Width / 16 * (store.tGeometry.l32Height / 16);
+        const s32 room = (decoder.l32HostWidth + 15) / 16 * ((decoder.l32HostHeight + 15) / 16);
+        std::copy_n(store.ptMbInfo, std::min(coded, room), output.ptMbInfo);
     }
 }
 
-// Gives the host the picture, when there is one and it is wanted, and its store back.
-u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore* store, VidDecOutput& output) {
+// The next answer, behind the pictures that have become too large for the host through SetParam.
+H264DecAnswer NextAnswer(H264DecMTDecoder& decoder, bool flush) {
+    for (;;) {
+        const H264DecAnswer answer = decoder.tOrder.Take(flush);
+        H264DecFrameStore* const store = answer.ptStore;
+        if (!store || (store->l32CropWidth <= decoder.l32HostWidth && store->l32CropHeight <= decoder.l32HostHeight))
+            return answer;
+        H264DecReleaseOutput(*store);
+    }
+}
+
+// Gives the host the next picture or error.
+u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
+    const auto [store, status] = NextAnswer(decoder, input.u8Flush);
     output.l32NoPicture = store == nullptr;
-    if (!store) return VID_NO_PICTURE;
+    if (!store) return status;
     const bool wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
-    const bool whole = store->u8Fields == kFrame;
     if (wanted) WritePicture(decoder, input, *store, output);
     H264DecReleaseOutput(*store);
-    if (store->u8Outdated) H264DecFreeStore(*store, decoder.ptManager);
-    return !wanted ? VID_NO_PICTURE : whole ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"];
+    return wanted ? status : VID_NO_PICTURE;
 }
 
 u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
@@ -79,32 +99,25 @@ u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
     output.l32NoPicture = 0;
     if (!DecOutputBeginCall(decoder.tOutput, input, output))
         return kErrors["ERR_VID_H264DEC_PROCESS_CHECK_OUTPUT_PTR_NULL"];
-    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetParamSets(decoder);
+    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
 
     VidDecInput request = input;
     request.u32Flags = VidDecFlags(input);
-    const u32 error = DecodeInput(decoder, request);
+    ++decoder.s64Call;
+    DecodeInput(decoder, request);
     DecOutputTellDigest(decoder.tOutput, output);
-    if (error) {
-        output.l32NoPicture = 1;
-        return error;
-    }
-    s32 waiting;
-    H264DecFrameStore* store = H264DecChooseOutput(decoder.tDpb, decoder.l32OutputDelay, waiting);
-    return Deliver(decoder, input, store, output);
+    H264DecCollectFinished(decoder);
+    return Deliver(decoder, input, output);
 }
 
-// Hands out what is still held back, one picture a call.
+// Hands out what is left, one answer a call: the pictures, then the errors.
 u32 Flush(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     H264DecDrain(decoder);
-    H264DecCloseFirstField(decoder.tDpb);
-    s32 waiting;
-    H264DecFrameStore* store = H264DecChooseOutput(decoder.tDpb, 0, waiting);
-    output.u8LastPicture = waiting <= 1;
-    // The stream has ended: what follows starts anew.
-    if (store) H264DecDropReference(decoder.tDpb.tRefs, *store);
-    const u32 result = Deliver(decoder, input, store, output);
-    return result == kErrors["ERR_VID_H264DEC_LOST_FIELD"] ? 0 : result;
+    H264DecCloseFirstField(decoder);
+    decoder.tOrder.Finish(decoder.tDpb.tRefs);
+    const u32 answer = Deliver(decoder, input, output);
+    output.u8LastPicture = decoder.tOrder.Queued() == 0;
+    return answer;
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ void WaitForEntries(const H264DecRefPicList& list, s32 line) {
     }
 }
 
-void WaitRefLine(void*, const H264DecSliceContext& context, s32 line) {
+void H264DecWaitRefRows(void*, const H264DecSliceContext& context, s32 line) {
     WaitForEntries(context.tRefList0, line);
     WaitForEntries(context.tRefList1, line);
 }
@@ -30,7 +30,7 @@ void PublishLines(const H264DecSubDecoder& sub, s32 fieldLines) {
     if (sub.tContext.tPic.u8PicStructure & kBottomField) rows[1].Publish(fieldLines);
 }
 
-void PublishRow(void* user, const H264DecSliceContext& context, s32 mbRow) {
+void H264DecSetRowProgress(void* user, const H264DecSliceContext& context, s32 mbRow) {
     // The last lines of the row still change with the row below.
     if (context.tPic.u8NalRefIdc != 0)
         PublishLines(*static_cast<H264DecSubDecoder*>(user), mbRow * (context.tPic.u8PicStructure == kFrame ? 8 : 16));
@@ -59,9 +59,10 @@ u32 H264DecDecodeSlice(H264DecSubDecoder& sub, const VidNalRecord& unit) {
     if (sub.tSlice.u8PicStructure != context.tPic.u8PicStructure)
         return kErrors["ERR_VID_H264DEC_CURR_SLICE_FRAME_INCONTINUITY"];
     // Other pictures may already predict from what was decoded, so no slice goes back: such a one is redundant.
-    if (sub.tSlice.tParams.l32FirstMbInSlice < context.l32CurMbAddr) return sub.u32Status;
+    if (sub.tSlice.tParams.l32FirstMbInSlice < context.l32CurMbAddr) return sub.tOutcome.u32Status;
     if (sub.tSlice.tParams.l32FirstMbInSlice >= context.tPic.l32MbCount) return kErrors["ERR_VID_H264DEC_MB_NUMBER"];
     if (const u32 error = PrepareReferences(sub)) return error;
+    H264DecConcealUpTo(sub, sub.tSlice.tParams.l32FirstMbInSlice);
     context.tSlice = sub.tSlice.tParams;
     return H264DecDecodeSliceData(context, reader);
 }
@@ -70,8 +71,8 @@ u32 H264DecDecodeSlice(H264DecSubDecoder& sub, const VidNalRecord& unit) {
 
 void H264DecDecodePicture(H264DecSubDecoder& sub) {
     H264DecSliceContext& context = sub.tContext;
-    sub.tSync = {WaitRefLine, PublishRow, &sub};
-    sub.u32Status = 0;
+    sub.tSync = {H264DecWaitRefRows, H264DecSetRowProgress, &sub};
+    sub.tOutcome.u32Status = 0;
     H264DecInitLevelScale(sub.tSps, sub.tPps, context.tScale);
     H264DecStartPicture(context);
     ValidMapClear(context.tPic.Validity());
@@ -79,7 +80,8 @@ void H264DecDecodePicture(H264DecSubDecoder& sub) {
     // A good slice makes up for a bad one before it: the picture then has a hole, which the valid map tells.
     VidNalWalk walk(sub.pu8Records, sub.l32RecordBytes);
     for (VidNalRecord unit; context.l32CurMbAddr < context.tPic.l32MbCount && walk.Next(unit);)
-        if (H264DecIsSlice(unit)) sub.u32Status = H264DecDecodeSlice(sub, unit);
+        if (H264DecIsSlice(unit)) sub.tOutcome.u32Status = H264DecDecodeSlice(sub, unit);
+    H264DecConcealUpTo(sub, context.tPic.l32MbCount);
 
     sub.s64ValidPixels = ValidMapCount(context.tPic.Validity());
     PublishLines(sub, std::numeric_limits<s32>::max());

@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <iterator>
 #include <memory>
 
+#include "common/base/copy_plane.h"
 #include "h264dec/include/dpb.h"
 #include "runtime/include/block_carver.h"
 #include "runtime/include/video_manager.h"
@@ -37,67 +37,41 @@ bool IsReference(const H264DecDPB& dpb, const H264DecFrameStore& store) {
                        [&store](const H264DecRefFrame& frame) { return frame.ptStore == &store; });
 }
 
-// No picture in flight needs the store, so another one could be decoded into it.
-bool IsIdle(const H264DecFrameStore& store) {
-    return store.pu8Block && !store.u8Outdated && store.l32InFlight == 0;
-}
-
-template <class Wanted>
-H264DecFrameStore* OldestStore(H264DecDPB& dpb, Wanted wanted) {
-    H264DecFrameStore* oldest = nullptr;
-    for (H264DecFrameStore& store : dpb.atStore)
-        if (wanted(store) && (!oldest || store.s64OutputKey < oldest->s64OutputKey)) oldest = &store;
-    return oldest;
-}
-
-// Makes an empty store, in the memory that it has when that is large enough.
-bool MakeStore(H264DecFrameStore& store, VideoManager* manager, const H264DecGeometry& geometry, bool validMap) {
-    const s64 bytes = CarveStore(BlockCarver(), geometry, validMap, store);
-    if (store.s64Bytes < bytes) H264DecFreeStore(store, manager);
-    u8* block = store.pu8Block;
-    const s64 capacity = block ? store.s64Bytes : bytes;
-    if (!block) block = static_cast<u8*>(VideoManagerHeapMalloc(manager, bytes, BlockCarver::kAlignment));
-    std::construct_at(&store);
-    if (!block) return false;
-    store.pu8Block = block;
-    store.s64Bytes = capacity;
-    store.tGeometry = geometry;
-    CarveStore(BlockCarver(block), geometry, validMap, store);
+bool MakeStore(const H264DecDPB& dpb, H264DecFrameStore& store) {
+    const s64 bytes = CarveStore(BlockCarver(), dpb.tGeometry, dpb.u8ValidMap, store);
+    store.pu8Block = static_cast<u8*>(VideoManagerHeapMalloc(dpb.ptManager, bytes, BlockCarver::kAlignment));
+    if (!store.pu8Block) return false;
+    store.tGeometry = dpb.tGeometry;
+    CarveStore(BlockCarver(store.pu8Block, BlockCarver::kClear), dpb.tGeometry, dpb.u8ValidMap, store);
     return true;
+}
+
+void FreeStore(const H264DecDPB& dpb, H264DecFrameStore& store) {
+    if (store.pu8Block) VideoManagerHeapFree(dpb.ptManager, store.pu8Block);
+    std::construct_at(&store);
+}
+
+void FreeOutdatedStores(H264DecDPB& dpb) {
+    for (H264DecFrameStore& store : dpb.atStore)
+        if (store.u8Outdated && !store.u8Waiting) FreeStore(dpb, store);
 }
 
 }  // namespace
 
-void H264DecFreeStore(H264DecFrameStore& store, VideoManager* manager) {
-    if (store.pu8Block) VideoManagerHeapFree(manager, store.pu8Block);
-    std::construct_at(&store);
-}
-
-bool H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 count, bool validMap) {
-    const H264DecGeometry geometry = {width, height, width + 2 * kBorderColumns, width / 2 + kBorderColumns};
+void H264DecAllocDPB(H264DecDPB& dpb, VideoManager* manager, s32 width, s32 height, s32 references, bool validMap) {
+    dpb.ptManager = manager;
+    dpb.tGeometry = {width, height, width + 2 * kBorderColumns, width / 2 + kBorderColumns};
+    dpb.u8ValidMap = validMap;
+    dpb.l32MaxStores = std::max(references, 1) + kSpareStores;
     dpb.tRefs.l32Count = 0;
-    dpb.ptSecondField = nullptr;
-    for (H264DecFrameStore& store : dpb.atStore) {
-        if (store.u8Waiting) {
-            store.u8Outdated = 1;
-        } else if (count > 0) {
-            if (!MakeStore(store, manager, geometry, validMap)) {
-                H264DecFreeDPB(dpb, manager);
-                return false;
-            }
-            --count;
-        } else {
-            H264DecFreeStore(store, manager);
-        }
-    }
-    return true;
-}
-
-void H264DecFreeDPB(H264DecDPB& dpb, VideoManager* manager) {
     for (H264DecFrameStore& store : dpb.atStore)
-        H264DecFreeStore(store, manager);
-    dpb.tRefs.l32Count = 0;
-    dpb.ptSecondField = nullptr;
+        store.u8Outdated = store.pu8Block && (store.tGeometry.l32Width != width || store.tGeometry.l32Height != height);
+    FreeOutdatedStores(dpb);
+}
+
+void H264DecFreeDPB(H264DecDPB& dpb) {
+    for (H264DecFrameStore& store : dpb.atStore)
+        FreeStore(dpb, store);
 }
 
 void H264DecCopyStore(const H264DecFrameStore& from, H264DecFrameStore& to) {
@@ -122,23 +96,19 @@ H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure) {
 }
 
 H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb) {
-    // The first one serves again and again, while its memory is in the caches; others may never be touched.
+    FreeOutdatedStores(dpb);
+    // The first one serves again and again, while its memory is in the caches.
+    s32 stores = 0;
+    H264DecFrameStore* unmade = nullptr;
     for (H264DecFrameStore& store : dpb.atStore) {
-        if (!IsIdle(store) || store.u8Waiting || IsReference(dpb, store)) continue;
-        if (!store.u8Cleared)
-            CarveStore(BlockCarver(store.pu8Block, BlockCarver::kClear), store.tGeometry, store.pu8ValidMap, store);
-        store.u8Cleared = 1;
-        return &store;
+        if (!store.pu8Block) {
+            if (!unmade) unmade = &store;
+            continue;
+        }
+        if (store.l32InFlight == 0 && !store.u8Waiting && !IsReference(dpb, store)) return &store;
+        ++stores;
     }
-    return nullptr;
-}
-
-H264DecFrameStore* H264DecReclaimStore(H264DecDPB& dpb) {
-    H264DecFrameStore* store = OldestStore(
-        dpb, [&dpb](const H264DecFrameStore& candidate) { return IsIdle(candidate) && !IsReference(dpb, candidate); });
-    if (!store) store = OldestStore(dpb, IsIdle);
-    if (store) H264DecDropReference(dpb.tRefs, *store);
-    return store;
+    return stores < dpb.l32MaxStores && MakeStore(dpb, *unmade) ? unmade : nullptr;
 }
 
 void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store) {
@@ -148,25 +118,22 @@ void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store
     refs.l32Count = static_cast<s32>(end - refs.atFrame);
 }
 
-void H264DecCloseFirstField(H264DecDPB& dpb) {
-    if (!dpb.ptSecondField) return;
-    for (s32 field = 0; field < 2; ++field)
-        if (!(dpb.ptSecondField->u8Fields & 1 << field)) dpb.ptSecondField->atRows[field].Finish();
-    dpb.ptSecondField = nullptr;
-}
-
-H264DecFrameStore* H264DecChooseOutput(H264DecDPB& dpb, s32 delay, s32& waiting) {
-    const auto complete = [&dpb](const H264DecFrameStore& store) {
-        return store.u8Waiting && store.l32Decoding == 0 && &store != dpb.ptSecondField;
+void H264DecRepeatField(H264DecFrameStore& store) {
+    const s32 width = store.tGeometry.l32Width, height = store.tGeometry.l32Height / 2;
+    const H264DecPlanes from = H264DecPlanesOf(store, store.u8Fields);
+    const H264DecPlanes to = H264DecPlanesOf(store, store.u8Fields ^ kFrame);
+    const auto repeat = [](const u8* source, u8* plane, ptrdiff_t stride, s32 columns, s32 lines, s32 border) {
+        const ptrdiff_t corner = border * stride + border;
+        CopyPlane(source - corner, stride, plane - corner, stride, columns + 2 * border, lines + 2 * border);
     };
-    for (;;) {
-        waiting = static_cast<s32>(std::count_if(std::begin(dpb.atStore), std::end(dpb.atStore), complete));
-        if (waiting <= delay) return nullptr;
-        H264DecFrameStore* next = OldestStore(dpb, complete);
-        dpb.u8KeyPictureSeen |= next->u8KeyPicture;
-        if (dpb.u8KeyPictureSeen) return next;
-        H264DecReleaseOutput(*next);
-    }
+    repeat(from.pu8Y, to.pu8Y, to.l32YStride, width, height, kLumaBorder);
+    repeat(from.pu8U, to.pu8U, to.l32UVStride, width / 2, height / 2, kLumaBorder / 2);
+    repeat(from.pu8V, to.pu8V, to.l32UVStride, width / 2, height / 2, kLumaBorder / 2);
+    for (ptrdiff_t row = 0; row < height / 16; ++row)
+        std::copy_n(from.ptMotion + row * to.l32MotionPitch, width / 16, to.ptMotion + row * to.l32MotionPitch);
+    ValidMapClear({to.pu8ValidMap, to.l32YStride / 8, width, height});
+    for (RowProgress& rows : store.atRows)
+        rows.Finish();
 }
 
 void H264DecReleaseOutput(H264DecFrameStore& store) {

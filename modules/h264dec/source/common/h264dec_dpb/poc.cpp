@@ -66,7 +66,9 @@ H264DecPoc H264DecDecodePOC(const H264DecSPS& sps, const H264DecSliceState& slic
     const s64 count = slice.u8PicStructure == kFrame      ? std::min(counts.top, counts.bottom)
                       : slice.u8PicStructure == kTopField ? counts.top
                                                           : counts.bottom;
-    if (restart || slice.RestartsCounts()) state.s64OutputBase = state.s64LastKey + 1 - count;
+    // Pictures that follow the first one of a sequence may be shown before it, but not before the last sequence's.
+    constexpr s64 kSequenceGap = 65536;
+    if (restart || slice.RestartsCounts()) state.s64OutputBase = state.s64LastKey + kSequenceGap - count;
 
     // Damaged headers may name any count; the differences that are formed later must not overflow.
     constexpr s64 kLimit = 1 << 30;

@@ -1,0 +1,117 @@
+// Which pictures and errors come out, with any number of workers.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "damage.h"
+#include "runtime/include/dec_workers.h"
+#include "stream_writer.h"
+#include "support/stream_files.h"
+
+namespace orv {
+namespace {
+
+constexpr s32 kWorkerCounts[] = {0, 2, 7};
+
+// Pictures by their sums and by their first samples
+struct Told {
+    std::vector<std::string> sums;
+    std::vector<s32> levels;
+    std::vector<u32> errors;
+};
+
+// An empty unit stands for a seek.
+Told Decode(const std::vector<Bytes>& units, s32 workers) {
+    DecSetWorkerRule(workers ? DecWorkerRule::kAlways : DecWorkerRule::kNever);
+    const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, workers};
+    Told told;
+    {
+        H264Decoder decoder(352, 288, &threads);
+        for (size_t i = 0; i < units.size(); ++i)
+            if (!units[i].empty())
+                decoder.Decode(units[i], i > 0 && units[i - 1].empty() ? VID_DECFLAG_FORGET_PARAM_SETS : 0);
+        decoder.Flush();
+        for (const DecodedPicture& picture : decoder.pictures) {
+            told.sums.push_back(test::SumOf(picture.samples));
+            told.levels.push_back(picture.samples[0]);
+        }
+        told.errors = decoder.errors;
+    }
+    DecSetWorkerRule(DecWorkerRule::kBySize);
+    return told;
+}
+
+// Every picture with its parameter sets
+Bytes Unit(const WrittenPicture& picture, const StreamParams& params = {}) {
+    Bytes unit = WriteParamSets(params);
+    const Bytes slices = WritePicture(params, picture);
+    unit.insert(unit.end(), slices.begin(), slices.end());
+    return unit;
+}
+
+Bytes Idr(s32 level, s32 poc = 0, const StreamParams& params = {}) {
+    return Unit({.type = 'I', .level = level, .poc = poc, .idr = true}, params);
+}
+
+Bytes Intra(s32 level, u32 frameNum, s32 poc) {
+    return Unit({.type = 'I', .level = level, .frameNum = frameNum, .poc = poc});
+}
+
+// Predicts from a reference that is not there.
+Bytes Broken(u32 frameNum, s32 poc) {
+    return Unit({.type = 'P', .level = 3, .frameNum = frameNum, .poc = poc, .activeRefs = 4});
+}
+
+TEST(H264Order, PicturesAndErrors) {
+    const StreamParams wide = {.widthInMbs = 8};
+    const struct {
+        const char* name;
+        std::vector<Bytes> units;
+        std::vector<s32> levels;
+        size_t errors;
+    } cases[] = {
+        {"behind a failed picture", {Idr(1), Broken(1, 2), Intra(2, 2, 4), Intra(3, 3, 6), Idr(4)}, {1, 4}, 3},
+        {"failed last picture", {Idr(1), Intra(2, 1, 2), Broken(2, 4)}, {1, 2}, 1},
+        {"shown before their IDR picture",
+         {Idr(1), Intra(2, 1, 2), Idr(5, 8), Intra(3, 1, 2), Intra(4, 2, 4)},
+         {1, 2, 3, 4, 5},
+         0},
+        {"joined", {Broken(3, 0), Intra(1, 4, 8), Broken(5, 4), Intra(2, 6, 12)}, {1, 2}, 0},
+        {"changes of size",
+         {Idr(1, 0, wide), Idr(2, 0, wide), Idr(3, 0, wide), Idr(4, 0, wide), Idr(5), Idr(6, 0, wide), Idr(7)},
+         {1, 2, 3, 4, 5, 6, 7},
+         0},
+        {"seek", {Idr(1), Intra(2, 1, 2), {}, Intra(3, 4, 8), Broken(5, 4), Intra(4, 6, 12)}, {3, 4}, 0},
+    };
+    for (const auto& [name, units, levels, errors] : cases) {
+        for (const s32 workers : kWorkerCounts) {
+            const Told told = Decode(units, workers);
+            EXPECT_EQ(levels, told.levels) << name << ", workers " << workers;
+            EXPECT_EQ(errors, told.errors.size()) << name << ", workers " << workers;
+        }
+    }
+}
+
+TEST(H264Order, DamagedStreamsAreToldAlike) {
+    for (const std::filesystem::path& stream : test::StreamFiles("h264")) {
+        std::vector<Bytes> start = SplitAccessUnits(test::ReadFile(stream));
+        start.resize(std::min<size_t>(start.size(), 8));
+        std::vector<Bytes> twice = start;
+        twice.insert(twice.end(), start.begin(), start.end());
+        Damage damage(2);
+        for (s32 copy = 0; copy < 4; ++copy) {
+            std::vector<Bytes> units = twice;
+            damage.Apply(units);
+            std::erase(units, Bytes());
+            const Told alone = Decode(units, 0);
+            for (const s32 workers : {2, 7}) {
+                const Told told = Decode(units, workers);
+                EXPECT_EQ(alone.sums, told.sums) << stream << ", copy " << copy << ", workers " << workers;
+                EXPECT_EQ(alone.errors, told.errors) << stream << ", copy " << copy << ", workers " << workers;
+            }
+        }
+    }
+}
+
+}  // namespace
+}  // namespace orv
