@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "runtime/include/dec_deinterlace.h"
+#include "runtime/source/c/dec_color_convert_bgr.h"
 #include "support/kernel_harness.h"
 
 namespace orv {
@@ -64,6 +65,15 @@ TEST(DecColorConvert, FieldsAndFrames) {
     EXPECT_EQ(frame, again);
 }
 
+TEST(DecColorConvert, TheVectorFormGivesItsCoarserFormula) {
+    DecToPackedKernel* const plain = ConvertToBgr24<BgrFactors{74, 129, 25, 52, 102, 6}>;
+    test::CompareKernels("to BGR", plain, DecI420ToBGR24_sse2, VID_CPU_SSE2, [](auto kernel, test::KernelRun& run) {
+        const Picture420 picture = {
+            run.Input<u8>(160), run.Input<u8>(40), run.Input<u8>(40), 40, 20, run.Pick({8, 18, 40}), 4};
+        kernel(picture, run.Output<u8>(480), 120);
+    });
+}
+
 TEST(DecColorConvert, RepairsCombingInAllPlanes) {
     for (DecCombRepairKernel* kernel : {DecCombRepairPlane_c, DecCombRepairPlane_sse2}) {
         Bytes plane(20 * 12);
@@ -73,7 +83,7 @@ TEST(DecColorConvert, RepairsCombingInAllPlanes) {
         EXPECT_EQ(Bytes(9 * 20, 60), Bytes(plane.begin(), plane.begin() + 9 * 20));
         EXPECT_EQ(180, plane[9 * 20]);  // the last two lines of the field are not looked at
     }
-    DecPostProcInit();
+    DecPostProcInitCOnly();
     Bytes picture(16 * 16 * 3 / 2);
     for (size_t i = 0; i < picture.size(); ++i)
         picture[i] = i / (i < 256 ? 16 : 8) % 2 ? 180 : 60;

@@ -115,6 +115,10 @@ TEST(JpegDecoder, LostRestartIntervalsLeaveTheOthersInPlace) {
         }
     }
 
+    Bytes padded(file);
+    padded.insert(padded.begin() + static_cast<ptrdiff_t>(third), {0xFF, 0x00});
+    EXPECT_EQ(whole, test::DecodeJpeg(padded));
+
     // Markers that are announced and never come are no error.
     const Bytes plain = Sample("01-420.jpg");
     EXPECT_EQ(test::DecodeJpeg(plain), test::DecodeJpeg(WithSegment(plain, {0xFF, 0xDD, 0, 4, 0, 5})));

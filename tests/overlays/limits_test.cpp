@@ -188,6 +188,7 @@ TEST(Limits, TextOfTooManyLetters) {
 }
 
 TEST(Limits, Banner) {
+    u32 drawn = 0;
     for (u32 seed = 0; seed < 20000; ++seed) {
         Random random(seed);
         VidOverlayPicture format = RandomFormat(random);
@@ -203,7 +204,9 @@ TEST(Limits, Banner) {
         const Planes planes(format, random.Pick({0, 6}));
         ASSERT_EQ(0u, ImgBannerProcessPrivate(banner, &planes.picture));
         ASSERT_EQ(0u, ImgBannerClose(banner));
+        ++drawn;
     }
+    EXPECT_GT(drawn, 1000u);
 }
 
 TEST(Limits, BannerLogo) {

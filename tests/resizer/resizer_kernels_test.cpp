@@ -12,7 +12,7 @@ constexpr s32 kLayouts[] = {VID_YUV_420,  VID_YUV_YV12, VID_YUV_NV12, VID_YUV_NV
 
 const resizer::ImgResizerKernel* FindKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights) {
     const resizer::ImgResizerKernel* kernel = nullptr;
-    if (!resizer::CheckParam(param)) resizer::SelectKernel(param, nearest, roundsWeights, kernel);
+    if (!resizer::ImgResizerCheckParam(param)) resizer::ImgResizerSelectKernel(param, nearest, roundsWeights, kernel);
     return kernel;
 }
 

@@ -12,7 +12,7 @@ struct ImgBannerLayer {
 };
 
 // Changes nothing when it refuses the parameters.
-u32 ImgBannerSetLayer(ImgBannerLayer& layer, const ImgBannerParam& param);
+u32 ImgBannerSetup(ImgBannerLayer& layer, const ImgBannerParam& param);
 void ImgBannerDrawLayer(const ImgBannerLayer& layer, const ImgPicture& planes);
 
 // Lines of bytes in which a pattern of four repeats: a single plane's sample, a chroma pair or a pixel pair.

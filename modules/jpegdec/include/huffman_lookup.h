@@ -13,7 +13,7 @@ struct HuffmanEntry {
     u8 length;  // of the code, and of the value bits when value is not 0; 0 for longer codes
 };
 
-struct HuffmanLookup {
+struct JpegDecHuffTable {
     HuffmanEntry entries[1 << kLookupBits];
 
     // Codes of more bits are found by their length: left-aligned in 16 bits they lie below the limit of their length,
@@ -23,7 +23,7 @@ struct HuffmanLookup {
     const u8* symbols;
 };
 
-void BuildHuffmanLookup(const JpegHuffmanTable& table, HuffmanLookup& lookup);
+void JpegDecBuildHuffTable(const JpegHuffmanTable& table, JpegDecHuffTable& lookup);
 
 // The value of a number of bits: those with a leading 0 stand for negative values.
 constexpr s32 ExtendJpegValue(s32 bits, s32 count) {

@@ -96,7 +96,7 @@ class JpegReader {
     }
 
     // Leaves the entropy-coded data for the marker behind it, or for the end. Answers whether whole bytes in front
-    // of it had not been read.
+    // of it, other than padding, had not been read.
     bool SeekMarker();
 
  private:

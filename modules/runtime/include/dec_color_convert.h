@@ -24,16 +24,22 @@ void DecFieldsToFrame(const u8* fields, s32 fieldsStride, u8* frame, s32 frameSt
 void DecFrameToFields(const u8* frame, u8* fields, s32 width, s32 height);
 
 // Kernels; the stride of the packed picture may be negative. Their forms round and decide differently.
-using DecToBgr24Kernel = void(const Picture420& picture, u8* packed, ptrdiff_t packedStride);
+using DecToPackedKernel = void(const Picture420& picture, u8* packed, ptrdiff_t packedStride);
+using DecFromPackedKernel = void(const u8* packed, ptrdiff_t packedStride, u8* picture, s32 width, s32 height,
+                                 s32 stride);
 using DecCombRepairKernel = void(u8* plane, ptrdiff_t stride, s32 width, s32 height);
 
 struct DecColorConvKernels {
-    DecToBgr24Kernel* toBgr24;
-    DecCombRepairKernel* combRepair;
+    DecToPackedKernel *DecI420ToBGR24, *DecI420ToUYVY;
+    DecFromPackedKernel *DecBGR24ToI420, *DecUYVYToI420;
+    DecCombRepairKernel* DecCombRepair8;  // a plane, 8 samples at a time
 };
 extern DecColorConvKernels DecColorConvTable;
 
-DecToBgr24Kernel DecI420ToBGR24_c, DecI420ToBGR24_sse2;
+// Goes back to the portable kernels; no picture may be converted meanwhile.
+void DecPostProcInitCOnly();
+
+DecToPackedKernel DecI420ToBGR24_c, DecI420ToBGR24_sse2;
 DecCombRepairKernel DecCombRepairPlane_c, DecCombRepairPlane_sse2;
 
 }  // namespace orv

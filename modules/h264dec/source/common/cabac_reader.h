@@ -1,7 +1,7 @@
 // Decodes bins. A reader is a working copy of the engine that lives in registers while a function runs:
 //
 //     CabacReader cabac(context.tCabac);
-//     while (cabac.Decision(63)) ...
+//     while (cabac.H264DecCabacDecodeDecision(63)) ...
 //
 // Its destructor stores the state back, so one engine has one reader at a time.
 #pragma once
@@ -57,9 +57,11 @@ class CabacReader {
         engine_.position = position_;
     }
 
-    [[gnu::always_inline]] u32 Decision(u32 context) { return Decision(&engine_.atContext[context]); }
+    [[gnu::always_inline]] u32 H264DecCabacDecodeDecision(u32 context) {
+        return H264DecCabacDecodeDecision(&engine_.atContext[context]);
+    }
 
-    [[gnu::always_inline]] u32 Decision(H264DecCabacContext* context) {
+    [[gnu::always_inline]] u32 H264DecCabacDecodeDecision(H264DecCabacContext* context) {
         const H264DecCabacContext state = *context;
         const u32 rangeLps = state.RangeLps(range_), rangeMps = range_ - rangeLps;
         const size_t limit = static_cast<size_t>(rangeMps) << kOffsetShift;
@@ -91,7 +93,7 @@ class CabacReader {
         return (state.u8State ^ lps) & 1;
     }
 
-    [[gnu::always_inline]] u32 Bypass() {
+    [[gnu::always_inline]] u32 H264DecCabacDecodeBypass() {
         const size_t limit = static_cast<size_t>(range_) << (kOffsetShift - 1);
         const u32 bin = value_ >= limit;
         value_ -= limit & (0 - static_cast<size_t>(bin));
@@ -102,16 +104,16 @@ class CabacReader {
     // An Exp-Golomb code of order k in bypass bins; orders that no valid stream reaches end it.
     [[gnu::always_inline]] u32 BypassExpGolomb(u32 k) {
         u32 value = 0;
-        for (; k < 16 && Bypass(); ++k)
+        for (; k < 16 && H264DecCabacDecodeBypass(); ++k)
             value += 1u << k;
         u32 suffix = 0;
         while (k-- > 0)
-            suffix = suffix << 1 | Bypass();
+            suffix = suffix << 1 | H264DecCabacDecodeBypass();
         return value + suffix;
     }
 
     // 1 ends the arithmetic code; the state then stays as it is.
-    [[gnu::always_inline]] u32 Terminate() {
+    [[gnu::always_inline]] u32 H264DecCabacDecodeTerminate() {
         if (value_ >= static_cast<size_t>(range_ - 2) << kOffsetShift) return 1;
         range_ -= 2;
         Renormalise();

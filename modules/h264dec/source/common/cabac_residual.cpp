@@ -49,19 +49,19 @@ template <BlockCategory kCategory, class Store>
     u32 first = 1, larger = 0;
     for (u32 i = count; i-- > 0;) {
         s32 level = 1;
-        if (!cabac.Decision(levels + first)) {
+        if (!cabac.H264DecCabacDecodeDecision(levels + first)) {
             first += first > 0 && first < 4;
         } else {
             H264DecCabacContext* const rest = levels + 5 + larger;
             u32 ones = 1;
-            while (ones < 14 && cabac.Decision(rest))
+            while (ones < 14 && cabac.H264DecCabacDecodeDecision(rest))
                 ++ones;
             if (ones == 14) ones += cabac.BypassExpGolomb(0);
             level += static_cast<s32>(ones);
             larger += larger < kMaxLarger;
             first = 0;
         }
-        const s32 sign = -static_cast<s32>(cabac.Bypass());
+        const s32 sign = -static_cast<s32>(cabac.H264DecCabacDecodeBypass());
         store(positions[i], (level ^ sign) - sign);
     }
     return count;
@@ -69,7 +69,7 @@ template <BlockCategory kCategory, class Store>
 
 // coded_block_flag of a 4x4 block, from the coefficient counts to its left and above it.
 [[gnu::always_inline]] inline u32 ReadCodedFlag(CabacReader& cabac, H264DecCabacContext* contexts, const u8* cell) {
-    return cabac.Decision(contexts + (cell[-1] != 0) + 2 * (cell[-8] != 0));
+    return cabac.H264DecCabacDecodeDecision(contexts + (cell[-1] != 0) + 2 * (cell[-8] != 0));
 }
 
 template <BlockCategory kCategory>
@@ -85,7 +85,7 @@ template <BlockCategory kCategory>
 }
 
 template <BlockCategory kCategory>
-void ReadLuma4x4(H264DecSliceContext& context, const LevelScaler& scaler) {
+void H264DecCabacResidualLuma4x4(H264DecSliceContext& context, const LevelScaler& scaler) {
     CabacReader cabac(context.tCabac);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.u8PicStructure == kFrame;
@@ -103,7 +103,7 @@ void ReadLuma4x4(H264DecSliceContext& context, const LevelScaler& scaler) {
     mb.u16LumaCodedFlags |= static_cast<u16>(coded);
 }
 
-void ReadLuma8x8(H264DecSliceContext& context, const LevelScaler& scaler) {
+void H264DecCabacResidualLuma8x8(H264DecSliceContext& context, const LevelScaler& scaler) {
     CabacReader cabac(context.tCabac);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.u8PicStructure == kFrame;
@@ -127,13 +127,13 @@ bool ReadCodedDCFlag(H264DecSliceContext& context, CabacReader& cabac, BlockCate
     const auto coded = [&](H264DecNeighbour which, const H264DecMbNbInfo& record) {
         return context.u8MbAvail & which ? record.u8CodedDCFlags >> bit & 1u : missing;
     };
-    const u32 flag = cabac.Decision(kCodedBlockFlag[category] + coded(kNbLeft, *context.ptLeftMbNb) +
-                                    2 * coded(kNbTop, *context.ptTopMbNb));
+    const u32 flag = cabac.H264DecCabacDecodeDecision(kCodedBlockFlag[category] + coded(kNbLeft, *context.ptLeftMbNb) +
+                                                      2 * coded(kNbTop, *context.ptTopMbNb));
     context.ptCurMbNb->u8CodedDCFlags |= static_cast<u8>(flag << bit);
     return flag != 0;
 }
 
-void ReadLumaDC(H264DecSliceContext& context, const LevelScaler& scaler) {
+void H264DecCabacResidualLumaDC(H264DecSliceContext& context, const LevelScaler& scaler) {
     CabacReader cabac(context.tCabac);
     H264DecMBInfo& mb = *context.ptMBInfo;
     if (!ReadCodedDCFlag(context, cabac, kLumaDC16x16, 2)) return;
@@ -178,13 +178,13 @@ void H264DecCabacResidual(H264DecSliceContext& context) {
     if (mb.s8MbType == kMbIntra16x16) {
         const LevelScaler scaler = LumaScaler4x4(context, true, mb.u8QpY);
         std::memset(mb.as16Coeff, 0, 256 * sizeof(s16));
-        ReadLumaDC(context, scaler);
-        if (mb.u8Cbp & 15) ReadLuma4x4<kLumaAC16x16>(context, scaler);
+        H264DecCabacResidualLumaDC(context, scaler);
+        if (mb.u8Cbp & 15) H264DecCabacResidualLuma4x4<kLumaAC16x16>(context, scaler);
     } else if (mb.u8Cbp & 15) {
         if (mb.u8Transform8x8Flag)
-            ReadLuma8x8(context, LumaScaler8x8(context, intra, mb.u8QpY));
+            H264DecCabacResidualLuma8x8(context, LumaScaler8x8(context, intra, mb.u8QpY));
         else
-            ReadLuma4x4<kLuma4x4>(context, LumaScaler4x4(context, intra, mb.u8QpY));
+            H264DecCabacResidualLuma4x4<kLuma4x4>(context, LumaScaler4x4(context, intra, mb.u8QpY));
     }
     if (mb.u8Cbp >= 16) ReadChroma(context, intra);
 }

@@ -11,23 +11,24 @@ namespace orv::h264dec {
 bool CabacSyntax::Skipped() {
     CabacReader cabac(context_.tCabac);
     const u32 first = context_.tSlice.u8SliceType == kSliceP ? 11 : 24;
-    return cabac.Decision(first + (hasLeft_ && left_.s8MbType != kMbSkip) + (hasTop_ && top_.s8MbType != kMbSkip)) != 0;
+    return cabac.H264DecCabacDecodeDecision(first + (hasLeft_ && left_.s8MbType != kMbSkip) +
+                                            (hasTop_ && top_.s8MbType != kMbSkip)) != 0;
 }
 
 // The types behind I_NxN: `first` is the context of the luma bit. In P and B slices the two chroma bits share a
 // context, as do the two mode bits.
 u32 CabacSyntax::IntraMbType(u32 first, u32 step) {
     CabacReader cabac(context_.tCabac);
-    if (cabac.Terminate()) return 25;
-    u32 type = 1 + 12 * cabac.Decision(first);
-    if (cabac.Decision(first + 1)) type += 4 + 4 * cabac.Decision(first + 1 + step);
-    type += 2 * cabac.Decision(first + 2 + step);
-    return type + cabac.Decision(first + 2 + 2 * step);
+    if (cabac.H264DecCabacDecodeTerminate()) return 25;
+    u32 type = 1 + 12 * cabac.H264DecCabacDecodeDecision(first);
+    if (cabac.H264DecCabacDecodeDecision(first + 1)) type += 4 + 4 * cabac.H264DecCabacDecodeDecision(first + 1 + step);
+    type += 2 * cabac.H264DecCabacDecodeDecision(first + 2 + step);
+    return type + cabac.H264DecCabacDecodeDecision(first + 2 + 2 * step);
 }
 
 u32 CabacSyntax::MbType() {
     const u8 slice = context_.tSlice.u8SliceType;
-    const auto decide = [&](u32 context) { return CabacReader(context_.tCabac).Decision(context); };
+    const auto decide = [&](u32 context) { return CabacReader(context_.tCabac).H264DecCabacDecodeDecision(context); };
     if (slice == kSliceI) {
         const auto other = [](const H264DecMbNbInfo& record) {
             return record.s8MbType != kMbIntra4x4 && record.s8MbType != kMbIntra8x8;
@@ -57,60 +58,64 @@ u32 CabacSyntax::MbType() {
 u32 CabacSyntax::SubMbType() {
     CabacReader cabac(context_.tCabac);
     if (context_.tSlice.u8SliceType == kSliceP) {
-        if (cabac.Decision(21)) return 0;
-        if (!cabac.Decision(22)) return 1;
-        return cabac.Decision(23) ? 2 : 3;
+        if (cabac.H264DecCabacDecodeDecision(21)) return 0;
+        if (!cabac.H264DecCabacDecodeDecision(22)) return 1;
+        return cabac.H264DecCabacDecodeDecision(23) ? 2 : 3;
     }
-    if (!cabac.Decision(36)) return 0;
-    if (!cabac.Decision(37)) return 1 + cabac.Decision(39);
+    if (!cabac.H264DecCabacDecodeDecision(36)) return 0;
+    if (!cabac.H264DecCabacDecodeDecision(37)) return 1 + cabac.H264DecCabacDecodeDecision(39);
     u32 type = 3;
-    if (cabac.Decision(38)) {
-        if (cabac.Decision(39)) return 11 + cabac.Decision(39);
+    if (cabac.H264DecCabacDecodeDecision(38)) {
+        if (cabac.H264DecCabacDecodeDecision(39)) return 11 + cabac.H264DecCabacDecodeDecision(39);
         type = 7;
     }
-    type += 2 * cabac.Decision(39);
-    return type + cabac.Decision(39);
+    type += 2 * cabac.H264DecCabacDecodeDecision(39);
+    return type + cabac.H264DecCabacDecodeDecision(39);
 }
 
 bool CabacSyntax::Transform8x8Flag() {
     CabacReader cabac(context_.tCabac);
-    return cabac.Decision(399u + (hasLeft_ && left_.u8Transform8x8Flag) + (hasTop_ && top_.u8Transform8x8Flag)) != 0;
+    return cabac.H264DecCabacDecodeDecision(399u + (hasLeft_ && left_.u8Transform8x8Flag) +
+                                            (hasTop_ && top_.u8Transform8x8Flag)) != 0;
 }
 
 s32 CabacSyntax::IntraMode() {
     CabacReader cabac(context_.tCabac);
-    if (cabac.Decision(68)) return -1;
-    u32 mode = cabac.Decision(69);
-    mode |= cabac.Decision(69) << 1;
-    return static_cast<s32>(mode | cabac.Decision(69) << 2);
+    if (cabac.H264DecCabacDecodeDecision(68)) return -1;
+    u32 mode = cabac.H264DecCabacDecodeDecision(69);
+    mode |= cabac.H264DecCabacDecodeDecision(69) << 1;
+    return static_cast<s32>(mode | cabac.H264DecCabacDecodeDecision(69) << 2);
 }
 
 u32 CabacSyntax::IntraChromaPredMode() {
     CabacReader cabac(context_.tCabac);
-    if (!cabac.Decision(64u + (hasLeft_ && left_.u8IntraChromaPredMode) + (hasTop_ && top_.u8IntraChromaPredMode)))
+    if (!cabac.H264DecCabacDecodeDecision(64u + (hasLeft_ && left_.u8IntraChromaPredMode) +
+                                          (hasTop_ && top_.u8IntraChromaPredMode)))
         return 0;
-    if (!cabac.Decision(67)) return 1;
-    return 2 + cabac.Decision(67);
+    if (!cabac.H264DecCabacDecodeDecision(67)) return 1;
+    return 2 + cabac.H264DecCabacDecodeDecision(67);
 }
 
 s32 CabacSyntax::CodedBlockPattern(bool) {
     CabacReader cabac(context_.tCabac);
     const u32 left = hasLeft_ ? left_.u8Cbp : 0x0F, top = hasTop_ ? top_.u8Cbp : 0x0F;
     // A neighbouring quadrant without coefficients raises the context.
-    u32 pattern = cabac.Decision(73 + (~left >> 1 & 1) + (~top >> 1 & 2));
-    pattern |= cabac.Decision(73 + (~pattern & 1) + (~top >> 2 & 2)) << 1;
-    pattern |= cabac.Decision(73 + (~left >> 3 & 1) + (~pattern << 1 & 2)) << 2;
-    pattern |= cabac.Decision(73 + (~pattern >> 2 & 1) + (~pattern & 2)) << 3;
+    u32 pattern = cabac.H264DecCabacDecodeDecision(73 + (~left >> 1 & 1) + (~top >> 1 & 2));
+    pattern |= cabac.H264DecCabacDecodeDecision(73 + (~pattern & 1) + (~top >> 2 & 2)) << 1;
+    pattern |= cabac.H264DecCabacDecodeDecision(73 + (~left >> 3 & 1) + (~pattern << 1 & 2)) << 2;
+    pattern |= cabac.H264DecCabacDecodeDecision(73 + (~pattern >> 2 & 1) + (~pattern & 2)) << 3;
     const u32 leftChroma = left >> 4, topChroma = top >> 4;
-    if (!cabac.Decision(77u + (leftChroma != 0) + 2 * (topChroma != 0))) return static_cast<s32>(pattern);
-    return static_cast<s32>(pattern + 16 + 16 * cabac.Decision(81u + (leftChroma == 2) + 2 * (topChroma == 2)));
+    if (!cabac.H264DecCabacDecodeDecision(77u + (leftChroma != 0) + 2 * (topChroma != 0)))
+        return static_cast<s32>(pattern);
+    return static_cast<s32>(pattern + 16 +
+                            16 * cabac.H264DecCabacDecodeDecision(81u + (leftChroma == 2) + 2 * (topChroma == 2)));
 }
 
 s32 CabacSyntax::QpDelta() {
     CabacReader cabac(context_.tCabac);
-    if (!cabac.Decision(60u + context_.u8LastQpDelta)) return 0;
+    if (!cabac.H264DecCabacDecodeDecision(60u + context_.u8LastQpDelta)) return 0;
     s32 code = 1;
-    for (u32 context = 62; code < 53 && cabac.Decision(context); context = 63)
+    for (u32 context = 62; code < 53 && cabac.H264DecCabacDecodeDecision(context); context = 63)
         ++code;
     return code & 1 ? (code + 1) / 2 : -(code / 2);
 }
@@ -136,20 +141,21 @@ void CabacSyntax::BeginMotion() {
 u32 CabacSyntax::RefIdx(s32 list, u32 quadrant) {
     CabacReader cabac(context_.tCabac);
     const u8* const cell = refAboveZero_[list] + kQuadrantCell[quadrant];
-    if (!cabac.Decision(54u + cell[-1] + 2 * cell[-3])) return 0;
+    if (!cabac.H264DecCabacDecodeDecision(54u + cell[-1] + 2 * cell[-3])) return 0;
     u32 value = 1;
-    for (u32 context = 58; value < H264DecRefPicList::kEntries && cabac.Decision(context); context = 59)
+    for (u32 context = 58; value < H264DecRefPicList::kEntries && cabac.H264DecCabacDecodeDecision(context);
+         context = 59)
         ++value;
     return value;
 }
 
 [[gnu::always_inline]] inline s32 CabacSyntax::MvdComponent(CabacReader& cabac, u32 contexts, u32 neighbourSum) {
-    if (!cabac.Decision(contexts + (neighbourSum > 2) + (neighbourSum > 32))) return 0;
+    if (!cabac.H264DecCabacDecodeDecision(contexts + (neighbourSum > 2) + (neighbourSum > 32))) return 0;
     u32 value = 1;
-    for (u32 context = contexts + 3; value < 9 && cabac.Decision(context); ++value)
+    for (u32 context = contexts + 3; value < 9 && cabac.H264DecCabacDecodeDecision(context); ++value)
         context += context < contexts + 6;
     if (value == 9) value += cabac.BypassExpGolomb(3);
-    return cabac.Bypass() ? -static_cast<s32>(value) : static_cast<s32>(value);
+    return cabac.H264DecCabacDecodeBypass() ? -static_cast<s32>(value) : static_cast<s32>(value);
 }
 
 H264DecMv CabacSyntax::Mvd(s32 list, u32 block, s32 width, s32 height) {

@@ -39,13 +39,13 @@ constexpr void AddTokens(std::array<CoeffToken, kZerosIndex>& table, const h264:
         }
     }
 }
-constexpr auto kCoeffTokens = [] {
+constexpr auto H264DecCavlcCoeffTokenTable = [] {
     std::array<std::array<CoeffToken, kZerosIndex>, 3> tables{};
     for (u32 i = 0; i < 3; ++i)
         AddTokens(tables[i], h264::kCoeffToken[i]);
     return tables;
 }();
-constexpr auto kCoeffTokensChromaDC = [] {
+constexpr auto H264DecCavlcChromaDCTokenTable = [] {
     std::array<CoeffToken, kZerosIndex> table{};
     AddTokens(table, h264::kCoeffTokenChromaDC);
     return table;
@@ -75,11 +75,11 @@ constexpr auto ShortCodes(const h264::VlcCode (&codes)[kRows][kValues]) {
     }
     return tables;
 }
-constexpr auto kTotalZeros = ShortCodes<9>(h264::kTotalZeros);
+constexpr auto H264DecCavlcTotalZerosTable = ShortCodes<9>(h264::kTotalZeros);
 constexpr auto kTotalZerosChromaDC = ShortCodes<3>(h264::kTotalZerosChromaDC);
 // By the zeros that are left, at most 7; none take no bits.
 constexpr u8 kLongRun = 15;
-constexpr auto kRunBefore = [] {
+constexpr auto H264DecCavlcRunBeforeTable = [] {
     const auto codes = ShortCodes<3>(h264::kRunBefore);
     std::array<std::array<ShortCode, 8>, 8> table{};
     std::copy(codes.begin(), codes.end(), table.begin() + 1);
@@ -88,7 +88,7 @@ constexpr auto kRunBefore = [] {
 }();
 
 // Class of coeff_token codes by the coefficients around the block; from 8 on come the 6-bit codes.
-constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
+constexpr u8 H264DecCavlcCoeffTokenTableSel[8] = {0, 0, 1, 1, 2, 2, 2, 2};
 
 // Makes sure of the longest token with its signs, and of the first level behind them.
 [[gnu::always_inline]] inline CoeffToken ReadToken(BitReader& reader, const u8* cell) {
@@ -98,14 +98,14 @@ constexpr u8 kTokenClass[8] = {0, 0, 1, 1, 2, 2, 2, 2};
     const u32 next = reader.Held(32);
     if (around >= 8) return kCoeffTokens6Bits[next >> 26];
     const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 16));
-    return kCoeffTokens[kTokenClass[around]][8 * zeros + (next << zeros >> 28 & 7)];
+    return H264DecCavlcCoeffTokenTable[H264DecCavlcCoeffTokenTableSel[around]][8 * zeros + (next << zeros >> 28 & 7)];
 }
 
 [[gnu::always_inline]] inline CoeffToken ReadTokenChromaDC(BitReader& reader) {
     reader.Fetch();
     const u32 next = reader.Held(32);
     const u32 zeros = static_cast<u32>(std::countl_zero(next | 1u << 24));
-    return kCoeffTokensChromaDC[8 * zeros + (next << zeros >> 28 & 7)];
+    return H264DecCavlcChromaDCTokenTable[8 * zeros + (next << zeros >> 28 & 7)];
 }
 
 // level_prefix and level_suffix. `length` is 0 for an escape that no 8-bit stream needs.
@@ -185,8 +185,8 @@ template <u32 kMax, class Store>
     reader.Fetch();  // total_zeros and all runs take fewer bits
     u32 zeros = 0;
     if (count < kMax) {
-        const ShortCode code =
-            kMax == 4 ? kTotalZerosChromaDC[count - 1][reader.Held(3)] : kTotalZeros[count - 1][reader.Held(9)];
+        const ShortCode code = kMax == 4 ? kTotalZerosChromaDC[count - 1][reader.Held(3)]
+                                         : H264DecCavlcTotalZerosTable[count - 1][reader.Held(9)];
         reader.Skip(code.length);
         zeros = code.value;
         if (code.length == 0 || count + zeros > kMax) return false;
@@ -194,7 +194,7 @@ template <u32 kMax, class Store>
     u32 position = count + zeros - 1;
     store(position, levels[0]);
     for (u32 i = 1; i < count; ++i) {
-        const ShortCode code = kRunBefore[std::min(zeros, 7u)][reader.Held(3)];
+        const ShortCode code = H264DecCavlcRunBeforeTable[std::min(zeros, 7u)][reader.Held(3)];
         u32 run = code.value, length = code.length;
         if (run == kLongRun) [[unlikely]] {
             run = static_cast<u32>(std::countl_zero(reader.Held(32))) + 4;  // 7 behind three 0 bits
@@ -235,7 +235,7 @@ class ReaderCopy : public BitReader {
 };
 
 template <u32 kMax>
-bool ReadLuma4x4(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+bool H264DecCavlcResidualLuma4x4(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.u8PicStructure == kFrame;
@@ -253,7 +253,7 @@ bool ReadLuma4x4(H264DecSliceContext& context, BitReader& contextReader, const L
 }
 
 // Each 8x8 block comes as four interleaved blocks of 16 coefficients.
-bool ReadLuma8x8(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+bool H264DecCavlcResidualLuma8x8(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const u8* const scan = H264DecScan8x8[context.tPic.u8PicStructure == kFrame].data();
@@ -285,7 +285,7 @@ bool ReadLuma8x8(H264DecSliceContext& context, BitReader& contextReader, const L
     return true;
 }
 
-bool ReadLumaDC(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+bool H264DecCavlcResidualLumaDC(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const CoeffToken token = ReadToken(reader, context.au8NnzCache + H264DecCachePos[0]);
@@ -336,14 +336,15 @@ u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& reader) {
     if (mb.s8MbType == kMbIntra16x16) {
         const LevelScaler scaler = LumaScaler4x4(context, true, mb.u8QpY);
         std::memset(mb.as16Coeff, 0, 256 * sizeof(s16));
-        if (!ReadLumaDC(context, reader, scaler))
+        if (!H264DecCavlcResidualLumaDC(context, reader, scaler))
             error = kErrors["ERR_VID_H264DEC_INTRA_LUMA_DC"];
-        else if (mb.u8Cbp & 15 && !ReadLuma4x4<15>(context, reader, scaler))
+        else if (mb.u8Cbp & 15 && !H264DecCavlcResidualLuma4x4<15>(context, reader, scaler))
             error = kErrors["ERR_VID_H264DEC_INTER_ELSE_LUMA"];
     } else if (mb.u8Cbp & 15) {
-        const bool good = mb.u8Transform8x8Flag
-                              ? ReadLuma8x8(context, reader, LumaScaler8x8(context, intra, mb.u8QpY))
-                              : ReadLuma4x4<16>(context, reader, LumaScaler4x4(context, intra, mb.u8QpY));
+        const bool good =
+            mb.u8Transform8x8Flag
+                ? H264DecCavlcResidualLuma8x8(context, reader, LumaScaler8x8(context, intra, mb.u8QpY))
+                : H264DecCavlcResidualLuma4x4<16>(context, reader, LumaScaler4x4(context, intra, mb.u8QpY));
         if (!good) error = kErrors["ERR_VID_H264DEC_INTER_ELSE_LUMA"];
     }
     if (!error && mb.u8Cbp >= 16) error = ReadChroma(context, reader, intra);

@@ -40,7 +40,7 @@ constexpr H264DecKernelTable kPortableKernels = {
     .H264DecCavlcDecodeMB = H264DecCavlcDecodeMB_c,
 };
 
-void InstallSse2Kernels(H264DecKernelTable& table) {
+void H264DecInitSSE2Functions(H264DecKernelTable& table) {
     table.H264DecWeightedBiPred = H264DecWeightedBiPred_sse2;
     table.H264DecWeightedPred = H264DecWeightedPred_sse2;
     table.H264DecCopyPicture420 = CopyPicture420_sse2;
@@ -68,7 +68,7 @@ void InstallSse2Kernels(H264DecKernelTable& table) {
     table.H264DecGetStrengthP = H264DecGetStrengthP_sse2;
 }
 
-void InstallSsse3Kernels(H264DecKernelTable& table) {
+void H264DecInitSSSE3Functions(H264DecKernelTable& table) {
     table.H264DecIntraPredChroma = H264DecIntraPredChroma_ssse3;
     table.H264DecIntraPred16x16 = H264DecIntraPred16x16_ssse3;
     table.H264DecIntraPred8x8 = H264DecIntraPred8x8_ssse3;
@@ -89,8 +89,8 @@ H264DecKernelTable H264DecDspTable = kPortableKernels;
 
 void H264DecSelectKernels(u32 features) {
     H264DecKernelTable table = kPortableKernels;
-    if (features & VID_CPU_SSE2) InstallSse2Kernels(table);
-    if (features & VID_CPU_SSSE3) InstallSsse3Kernels(table);
+    if (features & VID_CPU_SSE2) H264DecInitSSE2Functions(table);
+    if (features & VID_CPU_SSSE3) H264DecInitSSSE3Functions(table);
     H264DecDspTable = table;
 }
 

@@ -85,7 +85,7 @@ u32 ReconstructBatch(H264DecSliceContext& context) {
 
 // Whether the macroblock just parsed was the slice's last.
 bool H264DecIsSliceEnd(H264DecSliceContext& context) {
-    if (context.tSlice.u8EntropyCodingMode) return CabacReader(context.tCabac).Terminate() != 0;
+    if (context.tSlice.u8EntropyCodingMode) return CabacReader(context.tCabac).H264DecCabacDecodeTerminate() != 0;
     return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
 }
 

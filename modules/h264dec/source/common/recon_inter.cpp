@@ -132,7 +132,7 @@ void Average(const Plane& to, const Plane& second, s32 height) {
 }
 
 template <s32 kWidth>
-u32 PredictPart(H264DecSliceContext& context, const Part& part) {
+u32 H264DecReconInterPart(H264DecSliceContext& context, const Part& part) {
     H264DecReconState& recon = context.tRecon;
     const H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
     const s32 ref0 = motion.as8RefIdxL0[part.index], ref1 = motion.as8RefIdxL1[part.index];
@@ -182,7 +182,7 @@ u32 PredictArea(H264DecSliceContext& context, const Part& area, u32 split) {
     const s32 first = area.index;
     const auto same = [&](s32 a, s32 b) { return SameMotion(motion, first + a * kStep, first + b * kStep); };
     const bool rowsAlike = !split && same(0, 1) && same(2, 3), columnsAlike = !split && same(0, 2) && same(1, 3);
-    if (rowsAlike && columnsAlike) return PredictPart<kSize>(context, area);
+    if (rowsAlike && columnsAlike) return H264DecReconInterPart<kSize>(context, area);
     for (s32 quarter = 0; quarter < 4; ++quarter) {
         const s32 x = kHalf * (quarter & 1), y = kHalf * (quarter >> 1);
         if ((x && rowsAlike) || (y && columnsAlike)) continue;
@@ -190,7 +190,8 @@ u32 PredictArea(H264DecSliceContext& context, const Part& area, u32 split) {
         const auto predict = [&] {
             if constexpr (kSize == 16)
                 if (split >> quarter & 1) return PredictArea<kHalf>(context, part, 0);
-            return rowsAlike ? PredictPart<kSize>(context, part) : PredictPart<kHalf>(context, part);
+            return rowsAlike ? H264DecReconInterPart<kSize>(context, part)
+                             : H264DecReconInterPart<kHalf>(context, part);
         };
         if (const u32 error = predict()) return error;
     }
@@ -238,7 +239,8 @@ u32 H264DecReconInter(H264DecSliceContext& context) {
     const H264DecMBInfo& mb = *context.ptMBInfo;
     if (context.tPic.ptMbInfoOut) SummariseMotion(context);
     const Part whole = {0, 0, 16, 0};
-    return mb.s8MbType <= kMb16x16Bi ? PredictPart<16>(context, whole) : PredictArea<16>(context, whole, mb.u8Split4x4);
+    return mb.s8MbType <= kMb16x16Bi ? H264DecReconInterPart<16>(context, whole)
+                                     : PredictArea<16>(context, whole, mb.u8Split4x4);
 }
 
 }  // namespace orv::h264dec

@@ -6,8 +6,6 @@
 
 namespace orv {
 
-DecColorConvKernels DecColorConvTable = {DecI420ToBGR24_c, DecCombRepairPlane_c};
-
 namespace {
 
 // The planes of a contiguous picture; Pixel is u8 or const u8.
@@ -31,7 +29,7 @@ bool IsConvertible(s32 width, s32 height, s32 stride) {
     return width > 0 && height > 0 && width % 2 == 0 && height % 2 == 0 && stride >= width;
 }
 
-void I420ToUYVY(const Planes<const u8>& picture, u8* packed, ptrdiff_t packedStride) {
+void DecI420ToUYVY_c(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
     for (s32 row = 0; row < picture.height; ++row) {
         const u8* y = picture.y + row * picture.lumaStride;
         const ptrdiff_t chroma = row / 2 * picture.chromaStride;
@@ -46,7 +44,8 @@ void I420ToUYVY(const Planes<const u8>& picture, u8* packed, ptrdiff_t packedStr
 }
 
 // Chroma is the mean of two lines.
-void UYVYToI420(const u8* packed, ptrdiff_t packedStride, const Planes<u8>& picture) {
+void DecUYVYToI420_c(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
+    const Planes<u8> picture(out, width, height, stride);
     for (s32 row = 0; row < picture.height; row += 2) {
         const u8 *upper = packed + row * packedStride, *lower = upper + packedStride;
         u8 *y = picture.y + row * picture.lumaStride, *next = y + picture.lumaStride;
@@ -63,7 +62,8 @@ void UYVYToI420(const u8* packed, ptrdiff_t packedStride, const Planes<u8>& pict
 }
 
 // Chroma is that of the mean colour of four pixels.
-void BGR24ToI420(const u8* packed, ptrdiff_t packedStride, const Planes<u8>& picture) {
+void DecBGR24ToI420_c(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
+    const Planes<u8> picture(out, width, height, stride);
     for (s32 row = 0; row < picture.height; row += 2)
         for (s32 x = 0; x < picture.width; x += 2) {
             s32 blue = 0, green = 0, red = 0;
@@ -90,31 +90,41 @@ void ForEachPlane(const Planes<const u8>& source, const Planes<u8>& out, Copy co
     copy(source.v, source.chromaStride, out.v, out.chromaStride, out.width / 2, out.height / 2);
 }
 
+constexpr DecColorConvKernels kPortableKernels = {DecI420ToBGR24_c, DecI420ToUYVY_c, DecBGR24ToI420_c, DecUYVYToI420_c,
+                                                  DecCombRepairPlane_c};
+
 }  // namespace
 
+DecColorConvKernels DecColorConvTable = kPortableKernels;
+
+void DecPostProcInitCOnly() {
+    DecColorConvTable = kPortableKernels;
+}
+
 void DecColorConvertFromI420(u8* packed, const u8* picture, s32 width, s32 height, s32 stride, s32 type) {
-    if (!IsConvertible(width, height, stride)) return;
+    if (!IsConvertible(width, height, stride) || (type != DEC_PACKED_BGR24 && type != DEC_PACKED_UYVY)) return;
     const Planes<const u8> planes(picture, width, height, stride);
-    const auto lastLine = [=](ptrdiff_t packedStride) { return packed + (height - 1) * packedStride; };
-    if (type == DEC_PACKED_BGR24)
-        DecColorConvTable.toBgr24({planes.y, planes.u, planes.v, planes.lumaStride, planes.chromaStride, width, height},
-                                  lastLine(3 * ptrdiff_t{stride}), -3 * ptrdiff_t{stride});
-    if (type == DEC_PACKED_UYVY) I420ToUYVY(planes, lastLine(2 * ptrdiff_t{stride}), -2 * ptrdiff_t{stride});
+    const bool bgr = type == DEC_PACKED_BGR24;
+    const ptrdiff_t packedStride = ptrdiff_t{stride} * (bgr ? 3 : 2);
+    DecToPackedKernel* const convert = bgr ? DecColorConvTable.DecI420ToBGR24 : DecColorConvTable.DecI420ToUYVY;
+    convert({planes.y, planes.u, planes.v, planes.lumaStride, planes.chromaStride, width, height},
+            packed + (height - 1) * packedStride, -packedStride);
 }
 
 void DecColorConvertToI420(u8* picture, const u8* packed, s32 width, s32 height, s32 stride, s32 type) {
     if (!IsConvertible(width, height, stride)) return;
-    const Planes<u8> planes(picture, width, height, stride);
-    if (type == DEC_PACKED_BGR24) BGR24ToI420(packed, 3 * ptrdiff_t{stride}, planes);
-    if (type == DEC_PACKED_UYVY) UYVYToI420(packed, 2 * ptrdiff_t{stride}, planes);
+    if (type == DEC_PACKED_BGR24)
+        DecColorConvTable.DecBGR24ToI420(packed, 3 * ptrdiff_t{stride}, picture, width, height, stride);
+    if (type == DEC_PACKED_UYVY)
+        DecColorConvTable.DecUYVYToI420(packed, 2 * ptrdiff_t{stride}, picture, width, height, stride);
 }
 
 void DecCombRepair(u8* picture, s32 width, s32 height, s32 stride) {
     if (!IsConvertible(width, height, stride)) return;
     const Planes<u8> planes(picture, width, height, stride);
-    DecColorConvTable.combRepair(planes.y, planes.lumaStride, width, height);
+    DecColorConvTable.DecCombRepair8(planes.y, planes.lumaStride, width, height);
     for (u8* chroma : {planes.u, planes.v})
-        DecColorConvTable.combRepair(chroma, planes.chromaStride, width / 2, height / 2);
+        DecColorConvTable.DecCombRepair8(chroma, planes.chromaStride, width / 2, height / 2);
 }
 
 void DecFieldsToFrame(const u8* fields, s32 fieldsStride, u8* frame, s32 frameStride, s32 width, s32 height) {

@@ -13,7 +13,7 @@ constexpr u32 kSseFamily = VID_CPU_SSE | VID_CPU_SSE2 | VID_CPU_SSE3 | VID_CPU_S
 std::atomic<u32> g_limit{~0u};
 
 // With the extended state save in use, its control register tells whether the system keeps the SSE registers.
-bool SystemSavesSseState(u32 ecx) {
+bool VidCpuProbeSSE(u32 ecx) {
     constexpr u32 kSystemUsesXsave = 1u << 27;
     if (!(ecx & kSystemUsesXsave)) return true;
     u32 low, high;
@@ -30,7 +30,7 @@ u32 VidCpuId() {
                       bit(edx, 25, VID_CPU_MMXEXT | VID_CPU_SSE) | bit(edx, 26, VID_CPU_SSE2) |
                       bit(ecx, 0, VID_CPU_SSE3) | bit(ecx, 9, VID_CPU_SSSE3) | bit(ecx, 19, VID_CPU_SSE41) |
                       bit(ecx, 20, VID_CPU_SSE42);
-    return SystemSavesSseState(ecx) ? flags : flags & ~kSseFamily;
+    return VidCpuProbeSSE(ecx) ? flags : flags & ~kSseFamily;
 }
 
 }  // namespace

@@ -15,7 +15,8 @@ void SelectKernels(u32 cpu) {
         DecDeinterlaceTable[DEC_DEINTERLACE_MEDIAN] = DecDeinterlaceMedian_sse2;
         DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_ADAPTIVE] = DecDeinterlaceMotionAdaptive_sse2;
         DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE] = DecDeinterlaceMotionEdge_sse2;
-        DecColorConvTable = {DecI420ToBGR24_sse2, DecCombRepairPlane_sse2};
+        DecColorConvTable.DecI420ToBGR24 = DecI420ToBGR24_sse2;
+        DecColorConvTable.DecCombRepair8 = DecCombRepairPlane_sse2;
     }
 }
 

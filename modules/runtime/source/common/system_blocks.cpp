@@ -32,7 +32,7 @@ Origin Take(s64 bytes, BlockUse use) {
 
 }  // namespace
 
-u8* TakeSystemBlock(s64 bytes, u32 alignment, BlockUse use) {
+u8* VideoManagerAlignedMalloc(s64 bytes, u32 alignment, BlockUse use) {
     constexpr s64 kFront = kGap + sizeof(Origin);
     const s64 whole = kFront + alignment + bytes + kGap;
     const Origin origin = Take(whole, use);
@@ -45,7 +45,7 @@ u8* TakeSystemBlock(s64 bytes, u32 alignment, BlockUse use) {
     return block;
 }
 
-void FreeSystemBlock(void* block) {
+void VideoManagerAlignedFree(void* block) {
     if (!block) return;
     Origin origin;
     const u8* const place = static_cast<u8*>(block) - sizeof origin;

@@ -13,7 +13,7 @@ enum class BlockUse {
 };
 
 // Null when there is no memory. The alignment is a power of two up to 128.
-u8* TakeSystemBlock(s64 bytes, u32 alignment, BlockUse use);
-void FreeSystemBlock(void* block);  // may be null
+u8* VideoManagerAlignedMalloc(s64 bytes, u32 alignment, BlockUse use);
+void VideoManagerAlignedFree(void* block);  // may be null
 
 }  // namespace orv

@@ -18,7 +18,7 @@ constexpr s32 kTrackedBlocks = 128;
 constexpr s64 kTrackedArenaBytes = 2 * kGuardBytes * kTrackedBlocks;
 constexpr s64 kTrackedRegionBytes = kTrackedArenaBytes / 2;
 
-struct TrackEntry {
+struct VideoManagerTrackEntry {
     const u8* data;  // null: free
     s64 size;
     const char* file;
@@ -42,7 +42,7 @@ void PrintDamage(const u8* zone, s32 at, s32 firstOffset) {
 }
 
 // Reports the first damaged byte of the guard zone; where names the side, firstOffset its first byte's offset.
-bool GuardDamaged(const TrackEntry& entry, const u8* zone, const char* where, s32 firstOffset) {
+bool GuardDamaged(const VideoManagerTrackEntry& entry, const u8* zone, const char* where, s32 firstOffset) {
     for (s32 i = 0; i < kGuardBytes; ++i) {
         if (zone[i] == entry.fill) continue;
         std::printf("[$videomanager]:   memory overflow-%s at \r\n\t[%s] line:%d!\r\n", where, entry.file, entry.line);
@@ -52,11 +52,11 @@ bool GuardDamaged(const TrackEntry& entry, const u8* zone, const char* where, s3
     return false;
 }
 
-bool DamagedBefore(const TrackEntry& entry) {
+bool VideoManagerCheckGuardBefore(const VideoManagerTrackEntry& entry) {
     return GuardDamaged(entry, entry.data - kGuardBytes, "before", -kGuardBytes);
 }
 
-bool DamagedAfter(const TrackEntry& entry) {
+bool VideoManagerCheckGuardAfter(const VideoManagerTrackEntry& entry) {
     return GuardDamaged(entry, entry.data + entry.size, "after", 0);
 }
 
@@ -77,7 +77,7 @@ class VideoManager {
     bool Untrack(const void* block, const char* file, s32 line);
     s32 CheckScratch(const void* scratch, const char* file, s32 line);
     bool HasLiveBlocks() const;
-    void PrintUsage();
+    void VideoManagerPrintUsage();
 
     bool Tracked() const { return table_ != nullptr; }
     u8* Scratch() { return scratch_ + (Tracked() ? kGuardBytes : 0); }
@@ -88,7 +88,7 @@ class VideoManager {
     void LeaveRegion(VidMemRegion& region);
 
  private:
-    u8* Bump(s64 bytes, u32 alignment);
+    u8* VideoManagerBumpAlloc(s64 bytes, u32 alignment);
     u8* TakeLooseBlock(size_t offset, s64 bytes, u32 alignment);
     void FreeLooseBlocks(size_t start, size_t end);
     u8* Guard(u8* raw, s64 bytes, u8 fill, const char* file, s32 line);
@@ -100,25 +100,25 @@ class VideoManager {
     size_t capacity_ = 0;
     size_t used_ = 0;
     size_t limit_ = 0;  // the capacity, or the end of the region that is entered
-    TrackEntry* table_ = nullptr;
+    VideoManagerTrackEntry* table_ = nullptr;
     OSCritiSecHandle tableLock_ = nullptr;  // worker threads take and give back heap blocks
 };
 
 VideoManager* VideoManager::Create(s64 arenaBytes) {
-    void* record = TakeSystemBlock(sizeof(VideoManager), 16, BlockUse::kRecords);
+    void* record = VideoManagerAlignedMalloc(sizeof(VideoManager), 16, BlockUse::kRecords);
     if (!record) return nullptr;
     auto* manager = new (record) VideoManager;
     const char* mode = std::getenv("ORV_VideoManage_MODE");
     const bool tracked = mode && (std::atoi(mode) & 1);
     if (tracked) {
-        manager->table_ =
-            reinterpret_cast<TrackEntry*>(TakeSystemBlock(sizeof(TrackEntry) * kTrackedBlocks, 16, BlockUse::kRecords));
+        manager->table_ = reinterpret_cast<VideoManagerTrackEntry*>(
+            VideoManagerAlignedMalloc(sizeof(VideoManagerTrackEntry) * kTrackedBlocks, 16, BlockUse::kRecords));
         manager->tableLock_ = OSCreateCritiSec();
         arenaBytes += kTrackedArenaBytes;
     }
     manager->capacity_ = manager->limit_ = static_cast<size_t>(arenaBytes);
-    manager->arena_ = TakeSystemBlock(kAddressSanitizer ? 0 : arenaBytes, 16, BlockUse::kRecords);
-    manager->scratch_ = TakeSystemBlock(manager->GuardedSize(kScratchBytes), 128, BlockUse::kPictures);
+    manager->arena_ = VideoManagerAlignedMalloc(kAddressSanitizer ? 0 : arenaBytes, 16, BlockUse::kRecords);
+    manager->scratch_ = VideoManagerAlignedMalloc(manager->GuardedSize(kScratchBytes), 128, BlockUse::kPictures);
     if (!manager->arena_ || !manager->scratch_ || (tracked && (!manager->table_ || !manager->tableLock_))) {
         Destroy(manager);
         return nullptr;
@@ -132,14 +132,14 @@ VideoManager* VideoManager::Create(s64 arenaBytes) {
 
 void VideoManager::Destroy(VideoManager* manager) {
     manager->FreeLooseBlocks(0, manager->capacity_);
-    FreeSystemBlock(manager->arena_);
-    FreeSystemBlock(manager->scratch_);
-    FreeSystemBlock(manager->table_);
+    VideoManagerAlignedFree(manager->arena_);
+    VideoManagerAlignedFree(manager->scratch_);
+    VideoManagerAlignedFree(manager->table_);
     OSCloseCritiSec(manager->tableLock_);
-    FreeSystemBlock(manager);
+    VideoManagerAlignedFree(manager);
 }
 
-u8* VideoManager::Bump(s64 bytes, u32 alignment) {
+u8* VideoManager::VideoManagerBumpAlloc(s64 bytes, u32 alignment) {
     if (static_cast<u64>(bytes) + alignment > limit_ - used_) return nullptr;
     const size_t offset = used_;
     used_ += static_cast<size_t>(bytes) + alignment;
@@ -151,7 +151,7 @@ u8* VideoManager::TakeLooseBlock(size_t offset, s64 bytes, u32 alignment) {
     auto* block = new (std::nothrow) LooseBlock{nullptr, offset, loose_};
     if (!block) return nullptr;
     loose_ = block;
-    block->data = TakeSystemBlock(bytes, alignment, BlockUse::kRecords);
+    block->data = VideoManagerAlignedMalloc(bytes, alignment, BlockUse::kRecords);
     return block->data;
 }
 
@@ -163,7 +163,7 @@ void VideoManager::FreeLooseBlocks(size_t start, size_t end) {
             continue;
         }
         *link = block->next;
-        FreeSystemBlock(block->data);
+        VideoManagerAlignedFree(block->data);
         delete block;
     }
 }
@@ -184,20 +184,21 @@ u8* VideoManager::Guard(u8* raw, s64 bytes, u8 fill, const char* file, s32 line)
 }
 
 u8* VideoManager::SlowMalloc(s64 bytes, u32 alignment, u8 fill, const char* file, s32 line) {
-    return Guard(Bump(GuardedSize(bytes), alignment), bytes, fill, file, line);
+    return Guard(VideoManagerBumpAlloc(GuardedSize(bytes), alignment), bytes, fill, file, line);
 }
 
 u8* VideoManager::HeapMalloc(s64 bytes, u32 alignment, u8 fill, const char* file, s32 line) {
-    return Guard(TakeSystemBlock(GuardedSize(bytes), alignment, BlockUse::kPictures), bytes, fill, file, line);
+    return Guard(VideoManagerAlignedMalloc(GuardedSize(bytes), alignment, BlockUse::kPictures), bytes, fill, file,
+                 line);
 }
 
 s32 VideoManager::HeapFree(void* block, const char* file, s32 line) {
     if (!Tracked()) {
-        FreeSystemBlock(block);
+        VideoManagerAlignedFree(block);
         return 0;
     }
     if (!Untrack(block, file, line)) return -1;
-    FreeSystemBlock(static_cast<u8*>(block) - kGuardBytes);
+    VideoManagerAlignedFree(static_cast<u8*>(block) - kGuardBytes);
     return 0;
 }
 
@@ -205,10 +206,10 @@ s32 VideoManager::HeapFree(void* block, const char* file, s32 line) {
 bool VideoManager::Untrack(const void* block, const char* file, s32 line) {
     const OSLockGuard lock(tableLock_);
     for (s32 i = 0; i < kTrackedBlocks; ++i) {
-        TrackEntry& entry = table_[i];
+        VideoManagerTrackEntry& entry = table_[i];
         if (entry.data != block) continue;
-        if (DamagedBefore(entry)) PrintDamageFoundAt("free", file, line);
-        if (DamagedAfter(entry)) PrintDamageFoundAt("free", file, line);
+        if (VideoManagerCheckGuardBefore(entry)) PrintDamageFoundAt("free", file, line);
+        if (VideoManagerCheckGuardAfter(entry)) PrintDamageFoundAt("free", file, line);
         entry.data = nullptr;
         return true;
     }
@@ -225,9 +226,9 @@ s32 VideoManager::CheckScratch(const void* scratch, const char* file, s32 line) 
         std::printf("                free at %s \t line:%d\r\n", file, line);
         return -1;
     }
-    const TrackEntry entry = {Scratch(), kScratchBytes, file, line, VID_MEM_FILL_SCRATCH};
-    if (DamagedBefore(entry)) PrintDamageFoundAt("scratch-overflow detected", file, line);
-    if (DamagedAfter(entry)) PrintDamageFoundAt("scratch-overflow detected", file, line);
+    const VideoManagerTrackEntry entry = {Scratch(), kScratchBytes, file, line, VID_MEM_FILL_SCRATCH};
+    if (VideoManagerCheckGuardBefore(entry)) PrintDamageFoundAt("scratch-overflow detected", file, line);
+    if (VideoManagerCheckGuardAfter(entry)) PrintDamageFoundAt("scratch-overflow detected", file, line);
     return 0;
 }
 
@@ -237,16 +238,16 @@ bool VideoManager::HasLiveBlocks() const {
     return false;
 }
 
-void VideoManager::PrintUsage() {
+void VideoManager::VideoManagerPrintUsage() {
     s32 blocks = 0, overflows = 0;
     s64 bytes = 0;
     std::printf("\r\n============= $videomanager: memory usage list =============\r\n");
     for (s32 i = 0; i < kTrackedBlocks; ++i) {
-        const TrackEntry& entry = table_[i];
+        const VideoManagerTrackEntry& entry = table_[i];
         if (!entry.data) continue;
         std::printf(" %8d bytes, alloc at %s \tline:%d\r\n", static_cast<s32>(entry.size), entry.file, entry.line);
-        overflows += DamagedBefore(entry);
-        overflows += DamagedAfter(entry);
+        overflows += VideoManagerCheckGuardBefore(entry);
+        overflows += VideoManagerCheckGuardAfter(entry);
         ++blocks;
         bytes += entry.size;
     }
@@ -285,7 +286,7 @@ s32 VideoManagerOpen(VideoManager** manager, const VideoManagerConfig* config) {
 
 s32 VideoManagerClose(VideoManager* manager) {
     if (!manager) return -1;
-    if (manager->HasLiveBlocks()) manager->PrintUsage();
+    if (manager->HasLiveBlocks()) manager->VideoManagerPrintUsage();
     VideoManager::Destroy(manager);
     return 0;
 }
@@ -347,7 +348,7 @@ s32 VideoManagerLeaveRegion(VideoManager* manager, VidMemRegion* region) {
 }
 
 void VideoManagerDumpUsage(VideoManager* manager) {
-    if (manager && manager->Tracked()) manager->PrintUsage();
+    if (manager && manager->Tracked()) manager->VideoManagerPrintUsage();
 }
 
 }  // namespace orv

@@ -93,7 +93,7 @@ void DecoderChain::ClearBuffers() {
         if (buffer) std::memset(buffer, 0, static_cast<size_t>(bufferBytes_));
 }
 
-u32 DecoderChain::Follow(const DecoderSettings& settings, const VidDecOutput& decoded) {
+u32 DecoderChain::VideoUnitDecReconfigure(const DecoderSettings& settings, const VidDecOutput& decoded) {
     const DecodedPicture source = DeliveredPicture(settings, decoded);
     return source == source_ ? 0 : SetSource(settings, source);
 }
@@ -103,7 +103,7 @@ u32 DecoderChain::Process(const DecoderSettings& settings, u8* decodedPicture, u
     ImgPicture converted = PictureAt(output, settings.param.tOutput);
     u32 error = motion_.Detect(settings.motion, picture.pu8Y);
     if (!error) error = FilterCrosswise(picture);
-    if (!error) error = Deblock(picture);
+    if (!error) error = VideoUnitDecDeblockPicture(picture);
     if (!error) error = ImgResizerProcess(converter_.Get(), &picture, &converted);
     if (!error) error = overlays_.Draw(settings.overlay, converted);
     return error;
@@ -117,7 +117,7 @@ u32 DecoderChain::FilterCrosswise(const ImgPicture& picture) const {
 }
 
 // Deblocks into the decode buffer, where picture then leads.
-u32 DecoderChain::Deblock(ImgPicture& picture) const {
+u32 DecoderChain::VideoUnitDecDeblockPicture(ImgPicture& picture) const {
     if (!deblockFits_) return 0;
     constexpr s32 kStrength = 20;
     const ImgPicture smooth = DecodedPlanes(decodeBuffer_, source_);

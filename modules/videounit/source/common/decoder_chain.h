@@ -23,7 +23,7 @@ class DecoderChain {
     void ClearBuffers();
 
     // Follows the codec's pictures in size and fields; a failure leaves it to the next picture to try again.
-    u32 Follow(const DecoderSettings& settings, const VidDecOutput& decoded);
+    u32 VideoUnitDecReconfigure(const DecoderSettings& settings, const VidDecOutput& decoded);
 
     // Brings the codec's picture into the host's buffer.
     u32 Process(const DecoderSettings& settings, u8* decodedPicture, u8* output) const;
@@ -36,7 +36,7 @@ class DecoderChain {
     bool Deblocks(const DecoderSettings& settings) const;
 
     u32 FilterCrosswise(const ImgPicture& picture) const;
-    u32 Deblock(ImgPicture& picture) const;
+    u32 VideoUnitDecDeblockPicture(ImgPicture& picture) const;
 
     VideoManager* manager_ = nullptr;
     s64 bufferBytes_ = 0;

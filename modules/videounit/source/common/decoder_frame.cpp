@@ -13,7 +13,7 @@
 namespace orv {
 namespace {
 
-struct Decoder {
+struct VideoUnitDecHandle {
     VideoManager* manager = nullptr;
     s32 openedWidth = 0;  // the largest pictures that SetParam may ask for
     s32 openedHeight = 0;
@@ -29,7 +29,7 @@ struct Decoder {
 
 // What the host holds: an instance that meets an SVAC2 stream is replaced behind it.
 struct VideoUnitDecoder {
-    orv::Decoder* decoder;
+    orv::VideoUnitDecHandle* decoder;
     bool foundSvac2;  // the host asked for SVAC and goes on doing so
 };
 
@@ -44,7 +44,12 @@ bool IsOpenLayout(u32 yuvType) {
     return IsSetParamLayout(yuvType) || yuvType == VID_YUV_NV12 || yuvType == VID_YUV_NV21;
 }
 
-u32 BuildChain(Decoder& decoder, ImgBannerLogoParam& movingLogos) {
+void CompleteMotionRecord(const DecoderSettings& settings, const VidDecParam& param) {
+    const DecodedPicture picture = LargestPicture(settings);
+    if (!settings.direct) TellMotionPicture(param.tMotion, picture.width, picture.height, picture.imageType);
+}
+
+u32 VideoUnitDecCreate(VideoUnitDecHandle& decoder, ImgBannerLogoParam& movingLogos) {
     const DecoderSettings& settings = decoder.settings;
     if (settings.direct) return 0;
     if (!IsOpenLayout(settings.param.tOutput.u32YuvType))
@@ -53,7 +58,7 @@ u32 BuildChain(Decoder& decoder, ImgBannerLogoParam& movingLogos) {
     return decoder.chain.Configure(settings, movingLogos);
 }
 
-u32 CloseDecoder(Decoder* decoder) {
+u32 VideoUnitDecFree(VideoUnitDecHandle* decoder) {
     decoder->codec.Close();
     decoder->chain.Close();
     const InstanceEnd end = DestroyInstance(decoder);
@@ -61,7 +66,7 @@ u32 CloseDecoder(Decoder* decoder) {
     return end.record ? kFrameErrors["ERR_VID_DEC_CLOSE_FREE_DECHANDLE"] : 0;
 }
 
-u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogoParam& movingLogos) {
+u32 VideoUnitDecOpen(VideoUnitDecHandle** opened, const DecoderSettings& settings, ImgBannerLogoParam& movingLogos) {
     const VidDecCodecPart& codec = settings.param.tCodec;
     if (!IsPictureSize(codec.l32MaxWidth, codec.l32MaxHeight)) return kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"];
     const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_DEC_TYPE"], kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"],
@@ -72,17 +77,17 @@ u32 OpenDecoder(Decoder** opened, const DecoderSettings& settings, ImgBannerLogo
 
     const InstanceErrors memoryErrors = {kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"],
                                          kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_HANDLE"]};
-    const s64 bytes = DecoderArenaBytes(settings, kInstanceBytes<Decoder>, choice.bytes);
-    Decoder* decoder = nullptr;
+    const s64 bytes = VideoUnitDecGetMemSize(settings, kInstanceBytes<VideoUnitDecHandle>, choice.bytes);
+    VideoUnitDecHandle* decoder = nullptr;
     if (const u32 error = CreateInstance(bytes, memoryErrors, &decoder)) return error;
     decoder->settings = settings;
     decoder->openedWidth = decoder->codecWidth = codec.l32MaxWidth;
     decoder->openedHeight = decoder->codecHeight = codec.l32MaxHeight;
 
-    u32 error = BuildChain(*decoder, movingLogos);
+    u32 error = VideoUnitDecCreate(*decoder, movingLogos);
     if (!error) error = decoder->codec.Open(choice, settings.param, decoder->manager);
     if (error) {
-        CloseDecoder(decoder);
+        VideoUnitDecFree(decoder);
         return error;
     }
     *opened = decoder;
@@ -112,16 +117,16 @@ u32 FollowSvacGeneration(VideoUnitDecoder& handle, const VidDecInput& input) {
     next.param.tCodec.u32CodecId = VID_CODEC_SVAC2;
     next.param.tCodec.l32MaxWidth = handle.decoder->openedWidth;
     next.param.tCodec.l32MaxHeight = handle.decoder->openedHeight;
-    Decoder* decoder = nullptr;
-    if (const u32 error = OpenDecoder(&decoder, next, next.param.tOverlay.tBannerLogo)) return error;
-    CloseDecoder(handle.decoder);
+    VideoUnitDecHandle* decoder = nullptr;
+    if (const u32 error = VideoUnitDecOpen(&decoder, next, next.param.tOverlay.tBannerLogo)) return error;
+    VideoUnitDecFree(handle.decoder);
     handle.decoder = decoder;
     handle.foundSvac2 = true;
     return 0;
 }
 
 // Opens another codec in the place of the current one. A stream's last picture must not shine through the next one.
-u32 ReplaceCodec(Decoder& decoder, const CodecChoice<VidDecoderOps>& choice, const VidDecParam& param) {
+u32 ReplaceCodec(VideoUnitDecHandle& decoder, const CodecChoice<VidDecoderOps>& choice, const VidDecParam& param) {
     decoder.chain.ClearBuffers();
     decoder.codecWidth = param.tCodec.l32MaxWidth;
     decoder.codecHeight = param.tCodec.l32MaxHeight;
@@ -129,7 +134,7 @@ u32 ReplaceCodec(Decoder& decoder, const CodecChoice<VidDecoderOps>& choice, con
 }
 
 // Brings the chain and then the codec to the next settings, or leaves the decoder as it was.
-u32 ChangeDecoder(Decoder& decoder, const DecoderSettings& next, ImgBannerLogoParam& movingLogos) {
+u32 ChangeDecoder(VideoUnitDecHandle& decoder, const DecoderSettings& next, ImgBannerLogoParam& movingLogos) {
     const VidDecCodecPart& wanted = next.param.tCodec;
     const bool replace = !decoder.codec.Handle() || wanted.u32CodecId != decoder.settings.param.tCodec.u32CodecId ||
                          wanted.l32MaxWidth > decoder.codecWidth || wanted.l32MaxHeight > decoder.codecHeight;
@@ -163,12 +168,13 @@ using namespace orv;
 ORV_ENTRY u32 VideoUnitDecoderOpen(VideoUnitDecoder** handle, VidDecParam* param) {
     if (!handle || !param) return kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"];
     *handle = nullptr;
-    Decoder* decoder = nullptr;
+    VideoUnitDecHandle* decoder = nullptr;
     const DecoderSettings settings = ReadDecoderSettings(*param);
-    if (const u32 error = OpenDecoder(&decoder, settings, param->tOverlay.tBannerLogo)) return error;
+    if (const u32 error = VideoUnitDecOpen(&decoder, settings, param->tOverlay.tBannerLogo)) return error;
+    CompleteMotionRecord(settings, *param);
     *handle = new (std::nothrow) VideoUnitDecoder{decoder, false};
     if (*handle) return 0;
-    CloseDecoder(decoder);
+    VideoUnitDecFree(decoder);
     return kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_HANDLE"];
 }
 
@@ -176,7 +182,7 @@ ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* inp
     if (!handle || !input || !output || !handle->decoder->codec.Handle())
         return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
     if (const u32 error = FollowSvacGeneration(*handle, *input)) return error;
-    Decoder& decoder = *handle->decoder;
+    VideoUnitDecHandle& decoder = *handle->decoder;
     const bool direct = decoder.settings.direct;
     if (direct && !output->pu8Picture && !(VidDecFlags(*input) & VID_DECFLAG_NO_OUTPUT))
         return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
@@ -195,13 +201,13 @@ ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* inp
     output->l32ImageType = decoded.l32ImageType;
     output->u32UserValue = decoded.u32UserValue;
     if (direct) return 0;
-    if (const u32 error = decoder.chain.Follow(decoder.settings, decoded)) return error;
+    if (const u32 error = decoder.chain.VideoUnitDecReconfigure(decoder.settings, decoded)) return error;
     return input->l32NoPostProc ? 0 : decoder.chain.Process(decoder.settings, decoded.pu8Picture, output->pu8Picture);
 }
 
 ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* param) {
     if (!handle || !param) return kFrameErrors["ERR_VID_DEC_SET_PARAM_HANDLE"];
-    Decoder& decoder = *handle->decoder;
+    VideoUnitDecHandle& decoder = *handle->decoder;
     if (!IsPictureSize(param->tCodec.l32MaxWidth, param->tCodec.l32MaxHeight) ||
         param->tCodec.l32MaxWidth > decoder.openedWidth || param->tCodec.l32MaxHeight > decoder.openedHeight)
         return kFrameErrors["ERR_VID_DEC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT"];
@@ -214,13 +220,14 @@ ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* pa
     u32& codecId = next.param.tCodec.u32CodecId;
     if (handle->foundSvac2 && codecId == VID_CODEC_SVAC) codecId = VID_CODEC_SVAC2;
     if (const u32 error = ChangeDecoder(decoder, next, param->tOverlay.tBannerLogo)) return error;
+    CompleteMotionRecord(next, *param);
     handle->foundSvac2 = handle->foundSvac2 && codecId == VID_CODEC_SVAC2;
     return 0;
 }
 
 ORV_ENTRY u32 VideoUnitDecoderGetStatus(VideoUnitDecoder* handle, VidDecParam* param) {
     if (!handle || !param || !handle->decoder->codec.Handle()) return kFrameErrors["ERR_VID_SELF_STATUS_HANDLE"];
-    const Decoder& decoder = *handle->decoder;
+    const VideoUnitDecHandle& decoder = *handle->decoder;
     const VidDecoderOps& codec = decoder.codec.Operations();
     if (!codec.GetStatus) return kFrameErrors["ERR_VID_SELF_STATUS_TYPE"];
     if (const u32 error = codec.GetStatus(decoder.codec.Handle(), param)) return error;
@@ -242,7 +249,7 @@ ORV_ENTRY u32 VideoUnitDecoderDebug(VideoUnitDecoder* handle, const char* comman
 
 ORV_ENTRY u32 VideoUnitDecoderClose(VideoUnitDecoder* handle) {
     if (!handle) return kFrameErrors["ERR_VID_DEC_CLOSE_HANDLE"];
-    const u32 error = CloseDecoder(handle->decoder);
+    const u32 error = VideoUnitDecFree(handle->decoder);
     delete handle;
     return error;
 }

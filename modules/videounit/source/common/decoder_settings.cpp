@@ -80,7 +80,7 @@ s64 DecodeBufferBytes(const DecoderSettings& settings) {
     return 3 * PictureArea(codec.l32MaxWidth, CodedHeight(codec.l32MaxHeight)) / 2;
 }
 
-s64 DecoderArenaBytes(const DecoderSettings& settings, s64 recordBytes, s64 codecBytes) {
+s64 VideoUnitDecGetMemSize(const DecoderSettings& settings, s64 recordBytes, s64 codecBytes) {
     if (settings.direct) return recordBytes + codecBytes;
 
     s64 bytes = recordBytes + codecBytes + 6 * kSmallModuleBytes;

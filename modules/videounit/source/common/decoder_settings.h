@@ -39,6 +39,6 @@ ImgResizerParam ResizerParamOf(const DecoderSettings& settings, const DecodedPic
 s64 DecodeBufferBytes(const DecoderSettings& settings);
 
 // The arena bytes of an instance whose own record and codec take the given bytes.
-s64 DecoderArenaBytes(const DecoderSettings& settings, s64 recordBytes, s64 codecBytes);
+s64 VideoUnitDecGetMemSize(const DecoderSettings& settings, s64 recordBytes, s64 codecBytes);
 
 }  // namespace orv

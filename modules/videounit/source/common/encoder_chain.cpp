@@ -26,14 +26,14 @@ void EncoderChain::Restore(EncoderSettings& settings) {
 
 // All but the overlays.
 u32 EncoderChain::ConfigureFilters(EncoderSettings& settings) {
-    u32 error = ConfigureConverter(settings);
+    u32 error = VideoUnitEncSetResizer(settings);
     if (!error) error = ConfigureMotion(settings);
     if (!error) error = ConfigureNoiseFilter(settings);
     if (!error) error = ConfigureDeinterlacer(settings);
     return error;
 }
 
-u32 EncoderChain::ConfigureConverter(const EncoderSettings& settings) {
+u32 EncoderChain::VideoUnitEncSetResizer(const EncoderSettings& settings) {
     if (!converted_) {
         const s64 bytes = EncoderPictureBytes(maxWidth_, maxHeight_);
         converted_ = static_cast<u8*>(VideoManagerSlowMalloc(manager_, bytes, 16));

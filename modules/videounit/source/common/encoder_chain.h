@@ -30,7 +30,7 @@ class EncoderChain {
 
  private:
     u32 ConfigureFilters(EncoderSettings& settings);
-    u32 ConfigureConverter(const EncoderSettings& settings);
+    u32 VideoUnitEncSetResizer(const EncoderSettings& settings);
     u32 ConfigureMotion(const EncoderSettings& settings);
     u32 ConfigureNoiseFilter(const EncoderSettings& settings);
     u32 ConfigureDeinterlacer(EncoderSettings& settings);

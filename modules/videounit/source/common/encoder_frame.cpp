@@ -35,7 +35,12 @@ bool AreLayoutsSupported(const VidEncParam& param) {
     return IsConvertible(param.tInput.u32YuvType) && param.tPicture.u32YuvType == VID_YUV_420;
 }
 
-u32 BuildEncoder(VideoUnitEncoder& encoder, const CodecChoice<VidEncoderOps>& choice, VidEncParam& param) {
+void CompleteMotionRecord(const EncoderSettings& settings, const VidEncParam& param) {
+    const VidPictureDesc& picture = settings.picture;
+    if (!settings.direct) TellMotionPicture(param.tMotion, picture.l32Width, picture.l32Height, picture.l32ImageType);
+}
+
+u32 VideoUnitEncCreate(VideoUnitEncoder& encoder, const CodecChoice<VidEncoderOps>& choice, VidEncParam& param) {
     EncoderSettings& settings = encoder.settings;
     if (!settings.direct && !AreLayoutsSupported(param))
         return kFrameErrors["ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT"];
@@ -78,11 +83,13 @@ u32 ChangeEncoder(VideoUnitEncoder& encoder, EncoderSettings& next, VidEncParam&
         error = replace ? encoder.codec.Replace(choice, param, encoder.manager)
                         : encoder.codec.Operations().SetParam(encoder.codec.Handle(), &param);
     }
-    if (error)
+    if (error) {
         encoder.chain.Restore(encoder.settings);
-    else
-        encoder.settings = next;
-    return error;
+        return error;
+    }
+    encoder.settings = next;
+    CompleteMotionRecord(next, param);
+    return 0;
 }
 
 }  // namespace
@@ -105,16 +112,17 @@ ORV_ENTRY u32 VideoUnitEncoderOpen(VideoUnitEncoder** handle, VidEncParam* param
     const EncoderSettings settings = ReadEncoderSettings(*param, WantsNoiseFilter(*param));
     const InstanceErrors memoryErrors = {kFrameErrors["ERR_VID_ENC_OPEN_MEM_INIT"],
                                          kFrameErrors["ERR_VID_ENC_OPEN_MALLOC_VIDEOUNIT"]};
-    const s64 bytes = EncoderArenaBytes(settings, kInstanceBytes<VideoUnitEncoder>, choice.bytes);
+    const s64 bytes = VideoUnitEncGetMemSize(settings, kInstanceBytes<VideoUnitEncoder>, choice.bytes);
     VideoUnitEncoder* encoder = nullptr;
     if (const u32 error = CreateInstance(bytes, memoryErrors, &encoder)) return error;
     encoder->openedWidth = param->tCodec.l32Width;
     encoder->openedHeight = param->tCodec.l32Height;
     encoder->settings = settings;
-    if (const u32 error = BuildEncoder(*encoder, choice, *param)) {
+    if (const u32 error = VideoUnitEncCreate(*encoder, choice, *param)) {
         CloseEncoder(encoder);
         return error;
     }
+    CompleteMotionRecord(encoder->settings, *param);
     *handle = encoder;
     return 0;
 }

@@ -95,7 +95,7 @@ s64 EncoderPictureBytes(s32 width, s32 height) {
     return 3 * PictureArea(width, height) / 2 + 200;
 }
 
-s64 EncoderArenaBytes(const EncoderSettings& settings, s64 recordBytes, s64 codecBytes) {
+s64 VideoUnitEncGetMemSize(const EncoderSettings& settings, s64 recordBytes, s64 codecBytes) {
     if (settings.direct) return recordBytes + codecBytes;
 
     const s32 width = settings.picture.l32Width;

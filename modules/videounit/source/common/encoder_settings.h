@@ -33,7 +33,7 @@ ImgResizerParam ResizerParamOf(const EncoderSettings& settings);
 ImgTemporalFilterParam NoiseFilterParamOf(const EncoderSettings& settings);
 
 // The arena bytes of an instance whose own record and codec take the given bytes.
-s64 EncoderArenaBytes(const EncoderSettings& settings, s64 recordBytes, s64 codecBytes);
+s64 VideoUnitEncGetMemSize(const EncoderSettings& settings, s64 recordBytes, s64 codecBytes);
 
 // The picture between the converter and the codec.
 s64 EncoderPictureBytes(s32 width, s32 height);

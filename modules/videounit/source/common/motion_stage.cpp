@@ -1,6 +1,16 @@
 #include "videounit/source/common/motion_stage.h"
 
 namespace orv {
+namespace {
+
+void DescribePicture(ImgMotionParam& param, s32 width, s32 height, s32 imageType) {
+    param.l32Width = width;
+    param.l32Height = height;
+    param.u32YuvType = VID_YUV_420;
+    param.l32ImageType = imageType;
+}
+
+}  // namespace
 
 MotionSettings ReadMotionSettings(const VidMotionPart& part) {
     MotionSettings settings = {part, part.ptParam != nullptr, {}};
@@ -15,6 +25,10 @@ void ReportMotionSettings(const MotionSettings& settings, VidMotionPart& part) {
     part.ptParam = param;
 }
 
+void TellMotionPicture(const VidMotionPart& part, s32 width, s32 height, s32 imageType) {
+    if (part.l32Mode == kMotionOn && part.ptParam) DescribePicture(*part.ptParam, width, height, imageType);
+}
+
 u32 MotionStage::Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType,
                            VideoManager* manager) {
     if (settings.part.l32Mode != kMotionOn) return 0;
@@ -23,10 +37,7 @@ u32 MotionStage::Configure(const MotionSettings& settings, s32 width, s32 height
         return ImgMotionSurveilOpen(&none, nullptr, manager);  // its error for a missing record
     }
     ImgMotionParam param = settings.param;
-    param.l32Width = width;
-    param.l32Height = height;
-    param.u32YuvType = VID_YUV_420;
-    param.l32ImageType = imageType;
+    DescribePicture(param, width, height, imageType);
     return stage_.Configure(&param, manager);
 }
 

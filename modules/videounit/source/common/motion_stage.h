@@ -21,6 +21,9 @@ struct MotionSettings {
 MotionSettings ReadMotionSettings(const VidMotionPart& part);
 void ReportMotionSettings(const MotionSettings& settings, VidMotionPart& part);
 
+// Writes the first four words of the host's own record, when motion detection is on.
+void TellMotionPicture(const VidMotionPart& part, s32 width, s32 height, s32 imageType);
+
 // The arena bytes that the module takes at most.
 inline s64 MotionBytes(s32 width, s32 height) {
     return 3 * (PictureArea(width, height) + std::max(width, 0)) + kSmallModuleBytes;

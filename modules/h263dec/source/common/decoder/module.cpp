@@ -37,7 +37,7 @@ void Release(H263DecHandle* decoder) {
     plan.Block(decoder, 1);
 }
 
-s64 DocumentedBytes(PictureSize size) {
+s64 PromisedBytes(PictureSize size) {
     constexpr s64 kPerMacroblock = 36, kFixed = 1040;
     const s64 records = kPerMacroblock * (mpeg::MacroblocksOf(size.width) + 1) * (mpeg::MacroblocksOf(size.height) + 1);
     return records + 2 * H263DecFrame::Bytes(size.width, size.height) + kFixed;
@@ -51,7 +51,7 @@ u32 H263DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     MemoryPlan plan = MemoryPlan::Counting();
     plan.Block(none, 1);
     PlanBuffers(plan, sized);
-    *bytes = static_cast<s32>(std::max(DocumentedBytes(sized.openSize), plan.Bytes()));
+    *bytes = static_cast<s32>(std::max(PromisedBytes(sized.openSize), plan.Bytes()));
     return 0;
 }
 

@@ -50,7 +50,7 @@ void H264DecConcealUpTo(H264DecSubDecoder& sub, s32 end) {
         neighbour.s8MbType = kMbIntra16x16;
         neighbour.u16SliceNum = kNoSlice;
         if (picture.ptMbInfoOut) picture.ptMbInfoOut[address] = {};
-        if (x + 1 == picture.u16PicWidthInMbs) H264DecExtendBorders(picture, y);
+        if (x + 1 == picture.u16PicWidthInMbs) H264DecExtendBorderRow(picture, y);
     }
 }
 

@@ -26,7 +26,7 @@ using Lists = std::array<const u8*, 8>;
 constexpr Lists kDefaults = {kIntra4x4.data(), kIntra4x4.data(), kIntra4x4.data(), kInter4x4.data(),
                              kInter4x4.data(), kInter4x4.data(), kIntra8x8.data(), kInter8x8.data()};
 
-Lists ChooseLists(const H264DecScalingLists& coded, const Lists& fallback) {
+Lists H264DecSelectScalingLists(const H264DecScalingLists& coded, const Lists& fallback) {
     Lists lists;
     for (size_t i = 0; i < lists.size(); ++i) {
         const bool firstOfKind = i == 0 || i == 3 || i >= 6;
@@ -55,9 +55,9 @@ void H264DecInitLevelScale(const H264DecSPS& sps, const H264DecPPS& pps, H264Dec
     }();
     Lists lists;
     lists.fill(kFlat.data());
-    if (sps.tScaling.u8MatrixPresentFlag) lists = ChooseLists(sps.tScaling, kDefaults);
+    if (sps.tScaling.u8MatrixPresentFlag) lists = H264DecSelectScalingLists(sps.tScaling, kDefaults);
     if (pps.tScaling.u8MatrixPresentFlag)
-        lists = ChooseLists(pps.tScaling, sps.tScaling.u8MatrixPresentFlag ? lists : kDefaults);
+        lists = H264DecSelectScalingLists(pps.tScaling, sps.tScaling.u8MatrixPresentFlag ? lists : kDefaults);
 
     constexpr s32 kOrder4x4[6] = {0, 3, 1, 2, 4, 5};
     for (s32 qp = 0; qp < 6; ++qp) {

@@ -170,7 +170,7 @@ u32 H264DecoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 }
 
 // What hosts of the 32-bit library reckon with; an instance there needs no more.
-s64 DocumentedMemSize(const VidDecParam& param) {
+s64 PromisedMemSize(const VidDecParam& param) {
     const H264DecConfig config = MakeConfig(param);
     const s64 width = PaddedSide(config.l32MaxWidth), height = PaddedSide(config.l32MaxHeight);
     const s64 buffer = config.l32BufferBytes + 16;
@@ -184,7 +184,7 @@ u32 H264DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     Memory memory(Memory::kCount, nullptr);
     H264DecMTDecoder* none = nullptr;
     memory.Instance(MakeConfig(*param), none);
-    const s64 size = std::max(DocumentedMemSize(*param), memory.Bytes());
+    const s64 size = std::max(PromisedMemSize(*param), memory.Bytes());
     *bytes = static_cast<s32>(std::min<s64>(size, std::numeric_limits<s32>::max()));
     return 0;
 }

@@ -62,7 +62,7 @@ bool ReadListOps(H264DecBitReader& reader, H264DecListOp (&ops)[kMaxListOps]) {
     return false;
 }
 
-u32 ReadListModification(H264DecBitReader& reader, H264DecSliceState& slice) {
+u32 H264DecRefPicListModification(H264DecBitReader& reader, H264DecSliceState& slice) {
     slice.atListOps[0][0].u32ModificationOfPicNumsIdc = slice.atListOps[1][0].u32ModificationOfPicNumsIdc = 3;
     if (slice.tParams.u8SliceType == kSliceI) return 0;
     if (!ReadListOps(reader, slice.atListOps[0]))
@@ -228,7 +228,7 @@ u32 H264DecDecodeSliceHeader(H264DecBitReader& reader, const H264DecSPS& sps, co
     if (pps.u8RedundantPicCntPresentFlag) reader.Ue();
     params.u8DirectSpatialMvPredFlag = params.u8SliceType == kSliceB ? static_cast<u8>(reader.Flag()) : 0;
     if (const u32 error = ReadActiveRefs(reader, pps, params)) return error;
-    if (const u32 error = ReadListModification(reader, slice)) return error;
+    if (const u32 error = H264DecRefPicListModification(reader, slice)) return error;
     if (const u32 error = ReadWeights(reader, pps, params, weights)) return error;
     if (const u32 error = ReadRefPicMarking(reader, slice)) return error;
     if (const u32 error = ReadQuantiser(reader, pps, params)) return error;

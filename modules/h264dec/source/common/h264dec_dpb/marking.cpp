@@ -15,9 +15,9 @@ void Compact(H264DecRefFrames& refs) {
 }
 
 // The marking operations of one picture.
-class Marking {
+class H264DecAdaptiveRefPicMarking {
  public:
-    Marking(H264DecRefFrames& refs, const H264DecSliceState& slice) : refs_(refs), slice_(slice) {}
+    H264DecAdaptiveRefPicMarking(H264DecRefFrames& refs, const H264DecSliceState& slice) : refs_(refs), slice_(slice) {}
 
     // Returns the index for the current picture when it becomes a long-term reference, else -1.
     s32 Apply(const H264DecFrameStore* current) {
@@ -164,7 +164,7 @@ void H264DecRefPicMarking(H264DecRefFrames& refs, const H264DecSPS& sps, const H
                           const H264DecPoc& poc, H264DecFrameStore* store) {
     s32 longTermIndex = slice.u8IdrFlag && slice.u8LongTermReferenceFlag ? 0 : -1;
     if (slice.u8AdaptiveRefPicMarkingModeFlag) {
-        longTermIndex = Marking(refs, slice).Apply(store);
+        longTermIndex = H264DecAdaptiveRefPicMarking(refs, slice).Apply(store);
         Compact(refs);
     }
     H264DecRefFrame* frame = FindFrame(refs, store);

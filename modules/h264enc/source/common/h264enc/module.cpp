@@ -38,7 +38,7 @@ void PlanBuffers(MemoryPlan& plan, H264EncHandle& encoder) {
 }
 
 // What hosts have always been told. Large pictures are reckoned with two bands unless an item says otherwise.
-s64 DocumentedMemSize(const VidEncCodecPart& codec, const Layout& layout) {
+s64 PromisedMemSize(const VidEncCodecPart& codec, const Layout& layout) {
     const bool counted = FindParamItem<const VidEncThreadItem>(codec.ptExtension, VID_ITEM_ENC_THREADS);
     const s64 bands = counted || layout.Pixels() < 1280 * 720 ? layout.bands : 2;
     const s64 padded = s64{layout.LumaStride()} * (16 * layout.mbHeight + 2 * kFrameMarginRows);
@@ -207,7 +207,7 @@ u32 H264EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     plan.Block(none, 1, kRecordAlignment);
     PlanRecords(plan, empty);
     PlanBuffers(plan, empty);
-    const s64 need = std::max(plan.Bytes(), DocumentedMemSize(param->tCodec, empty.layout));
+    const s64 need = std::max(plan.Bytes(), PromisedMemSize(param->tCodec, empty.layout));
     if (need > INT32_MAX) return kErrors["ERR_VID_H264ENC_WIDTH_HEIGHT"];
     *bytes = static_cast<s32>(need);
     return 0;

@@ -92,7 +92,7 @@ u32 Draw(const ImgBannerLayer& layer, ImgPicture planes) {
 
 }  // namespace
 
-u32 ImgBannerSetLayer(ImgBannerLayer& layer, const ImgBannerParam& param) {
+u32 ImgBannerSetup(ImgBannerLayer& layer, const ImgBannerParam& param) {
     const VidBannerPart& banner = param.tBanner;
     const VidOverlayPicture& picture = param.tPicture;
     if (const u32 error = Check(banner, picture)) return error;
@@ -130,7 +130,7 @@ void ImgBannerDrawLayer(const ImgBannerLayer& layer, const ImgPicture& planes) {
 u32 ImgBannerOpen(ImgBannerHandle** handle, const ImgBannerParam* param, VideoManager* manager) {
     if (!handle || !param || !manager) return kErrors["ERR_IMG_BANNER_OPEN_POINTER"];
     ImgBannerLayer layer;
-    if (const u32 error = ImgBannerSetLayer(layer, *param)) return error;
+    if (const u32 error = ImgBannerSetup(layer, *param)) return error;
     constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_BANNER_MALLOC_MEMORY"],
                                            kErrors["ERR_IMG_BANNER_MALLOC_FAST_SCRATCH"],
                                            kErrors["ERR_IMG_BANNER_GET_DMA_HANDLE"]};
@@ -159,7 +159,7 @@ u32 ImgBannerClose(ImgBannerHandle* handle) {
 
 u32 ImgBannerSetParam(ImgBannerHandle* handle, const ImgBannerParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_BANNER_SETPARAM_POINTER"];
-    return ImgBannerSetLayer(handle->layer, *param);
+    return ImgBannerSetup(handle->layer, *param);
 }
 
 u32 ImgBannerGetVersion(char* buffer, s32 length, s32* textLength) {

@@ -45,7 +45,7 @@ constexpr const char* kNames[] = {"ERR_IMG_BANNERLOGO_OPEN_POINTER",
 constexpr ErrorNames kErrors(0xC140003C, kNames);
 
 // Where and when a logo is drawn. The window and all lengths are scaled to the picture.
-struct MovingLogo {
+struct ImgBannerLogoState {
     ImgBannerLogoEntry entry;  // as it was when the logo started
     VidOverlayPicture picture;
     s32 pauseDistanceX, pauseDistanceY;  // as the host gave them
@@ -59,7 +59,7 @@ struct MovingLogo {
 };
 
 struct Composition {
-    MovingLogo logos[IMG_BANNERLOGO_MAX];
+    ImgBannerLogoState logos[IMG_BANNERLOGO_MAX];
     ImgBannerLayer banners[IMG_BANNERLOGO_MAX];
     VidOverlayPicture picture;
     s32 logoCount, bannerCount;
@@ -146,7 +146,8 @@ ImgLogoAxis StartAxis(const Route& route, s32 picture, s32 reference, bool field
     return axis;
 }
 
-void StartLogo(MovingLogo& logo, const ImgBannerLogoEntry& entry, const VidOverlayPicture& picture) {
+void ImgBannerLogoInitLogo(ImgBannerLogoState& logo, const ImgBannerLogoEntry& entry,
+                           const VidOverlayPicture& picture) {
     logo.entry = entry;
     logo.picture = picture;
     logo.pictures = 0;
@@ -223,7 +224,7 @@ ImgLogoParam LogoParam(const ImgBannerLogoEntry& entry, const VidOverlayPicture&
     return param;
 }
 
-u32 DrawLogo(MovingLogo& logo, const ImgPicture& planes) {
+u32 DrawLogo(ImgBannerLogoState& logo, const ImgPicture& planes) {
     const Place x = FindPlace(logo.x, false), y = FindPlace(logo.y, DrawsFields(logo.picture));
     ImgLogoLayer layer = {};
     layer.movement = logo.movement;
@@ -234,7 +235,7 @@ u32 DrawLogo(MovingLogo& logo, const ImgPicture& planes) {
 }
 
 // Where a logo waits that has made its passes.
-void Park(MovingLogo& logo) {
+void Park(ImgBannerLogoState& logo) {
     if (logo.x.step != 0)
         logo.x.position = logo.x.step > 0 ? -logo.x.logo : logo.x.windowLength;
     else if (logo.y.step != 0)
@@ -242,7 +243,7 @@ void Park(MovingLogo& logo) {
 }
 
 // Draws a logo with its banner, if it has one, and moves it on.
-u32 DrawNext(MovingLogo& logo, const ImgBannerLayer* banner, const ImgPicture& planes) {
+u32 ImgBannerLogoMoveLogo(ImgBannerLogoState& logo, const ImgBannerLayer* banner, const ImgPicture& planes) {
     if (!logo.enabled) return 0;
     ++logo.pictures;
     if (logo.entry.l32Passes == 0 || logo.IsOver()) {
@@ -266,7 +267,7 @@ u32 DrawAll(Composition& composition, ImgPicture planes) {
     const s32 logos = composition.logoCount, banners = composition.bannerCount;
     for (s32 i = 0; i < logos; ++i) {
         const ImgBannerLayer* banner = i < banners ? &composition.banners[i] : nullptr;
-        if (const u32 error = DrawNext(composition.logos[i], banner, planes)) return error;
+        if (const u32 error = ImgBannerLogoMoveLogo(composition.logos[i], banner, planes)) return error;
     }
     for (s32 i = logos; i < banners; ++i)
         ImgBannerDrawLayer(composition.banners[i], planes);
@@ -280,11 +281,12 @@ bool IsSameFormat(const VidOverlayPicture& a, const VidOverlayPicture& b) {
            a.l32ImageType == b.l32ImageType;
 }
 
-// Starts the logo of an entry, or leaves it on its way when the entry asks for that.
-u32 SetLogo(MovingLogo& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture& picture) {
+// Starts the logo of an entry, or leaves it on its way when the entry asks SetParam for that; a new one
+// then stays hidden.
+u32 SetLogo(ImgBannerLogoState& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture& picture, bool opening) {
     const bool isNew = !logo.entry.pu8Logo;
     const auto* item = FindParamItem<const VidLogoStepItem>(entry.ptItem, VID_ITEM_LOGO_STEP);
-    if (item && !item->l32Apply && !isNew)
+    if (item && !item->l32Apply && !opening)
         return logo.enabled && !IsSameFormat(picture, logo.picture) ? kErrors["ERR_IMG_BANNERLOGO_SET_ENABLE"] : 0;
 
     const s32 pauseDistanceX = entry.l32PauseDistanceX, pauseDistanceY = entry.l32PauseDistanceY;
@@ -294,7 +296,7 @@ u32 SetLogo(MovingLogo& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture
     if (!item && !isNew && !logo.IsOver() && IsSameFormat(picture, logo.picture) &&
         Identity(entry) == Identity(logo.entry))
         return 0;
-    StartLogo(logo, entry, picture);
+    ImgBannerLogoInitLogo(logo, entry, picture);
     logo.pauseDistanceX = pauseDistanceX;
     logo.pauseDistanceY = pauseDistanceY;
     ImgLogoLayer trial = {};
@@ -315,15 +317,15 @@ u32 SetBanner(ImgBannerLayer& layer, const VidBannerPart& banner, const VidOverl
     param.tBanner.l32Top = std::max(down(banner.l32Top), 0);
     param.tBanner.l32RefWidth = picture.l32Width;
     param.tBanner.l32RefHeight = picture.l32Height;
-    return ImgBannerSetLayer(layer, param);
+    return ImgBannerSetup(layer, param);
 }
 
 // Works on a copy, so that a refused record changes nothing.
-u32 SetAll(Composition& composition, ImgBannerLogoParam& param) {
+u32 SetAll(Composition& composition, ImgBannerLogoParam& param, bool opening) {
     if (const u32 error = CheckParam(param)) return error;
     Composition changed = composition;
     for (s32 i = 0; i < param.l32LogoCount; ++i)
-        if (const u32 error = SetLogo(changed.logos[i], param.atLogo[i], param.tPicture)) return error;
+        if (const u32 error = SetLogo(changed.logos[i], param.atLogo[i], param.tPicture, opening)) return error;
     for (s32 i = 0; i < param.l32BannerCount; ++i)
         if (const u32 error = SetBanner(changed.banners[i], param.atBanner[i], param.tPicture)) return error;
     changed.picture = param.tPicture;
@@ -334,7 +336,7 @@ u32 SetAll(Composition& composition, ImgBannerLogoParam& param) {
 }
 
 // The host's entry with what the logo does now, in picture pixels.
-void ReportLogo(const MovingLogo& logo, ImgBannerLogoEntry& entry) {
+void ReportLogo(const ImgBannerLogoState& logo, ImgBannerLogoEntry& entry) {
     const void* item = entry.ptItem;
     const ImgLogoAxis &x = logo.x, &y = logo.y;
     entry = logo.entry;
@@ -363,7 +365,7 @@ struct ImgBannerLogoHandle : ImgHandle {
 u32 ImgBannerLogoOpen(ImgBannerLogoHandle** handle, ImgBannerLogoParam* param, VideoManager* manager) {
     if (!handle || !param || !manager) return kErrors["ERR_IMG_BANNERLOGO_OPEN_POINTER"];
     Composition composition = {};
-    if (const u32 error = SetAll(composition, *param)) return error;
+    if (const u32 error = SetAll(composition, *param, true)) return error;
     constexpr u32 kNoMemory = kErrors["ERR_IMG_BANNERLOGO_MALLOC_MEMORY"];
     ImgBannerLogoHandle* taken;
     if (const u32 error = ImgTakeHandle(taken, manager, {kNoMemory, kNoMemory, kNoMemory})) return error;
@@ -398,7 +400,7 @@ u32 ImgBannerLogoClose(ImgBannerLogoHandle* handle) {
 
 u32 ImgBannerLogoSetParam(ImgBannerLogoHandle* handle, ImgBannerLogoParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_BANNERLOGO_SETPARAM_POINTER"];
-    return SetAll(handle->composition, *param);
+    return SetAll(handle->composition, *param, false);
 }
 
 u32 ImgBannerLogoGetVersion(char* buffer, s32 length, s32* textLength) {

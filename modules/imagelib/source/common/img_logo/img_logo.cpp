@@ -65,7 +65,7 @@ u32 CheckSizes(const VidLogoPart& logo, const VidOverlayPicture& picture) {
 
 // Planar pictures of exactly half or quarter the reference size show every second or fourth logo pixel, a field picture
 // of half the width every second column. For texts, which are never scaled, the ratio need only be about that.
-bool ChooseSampling(const VidLogoPart& logo, const VidOverlayPicture& picture, ImgLogoSampling& sampling) {
+bool ImgLogoSelectKernel(const VidLogoPart& logo, const VidOverlayPicture& picture, ImgLogoSampling& sampling) {
     const bool packed = ImgIsPacked(picture.l32YuvType), text = logo.l32TextMode == 1;
     const bool fields = picture.l32ImageType == VID_IMAGE_FIELD;
     if (!ImgIsOverlayLayout(picture.l32YuvType)) return false;
@@ -132,7 +132,7 @@ u32 ImgLogoSetLayer(ImgLogoLayer& layer, const ImgLogoParam& param) {
     const VidOverlayPicture& picture = param.tPicture;
     if (const u32 error = CheckSizes(logo, picture)) return error;
     ImgLogoSampling sampling;
-    if (!ChooseSampling(logo, picture, sampling))
+    if (!ImgLogoSelectKernel(logo, picture, sampling))
         return logo.l32RefWidth == picture.l32Width && logo.l32RefHeight == picture.l32Height
                    ? kErrors["ERR_IMG_LOGO_FORMAT_UNSUPPORT"]
                    : kErrors["ERR_IMG_LOGO_WIDTH_UNMATCHED"];

@@ -190,7 +190,9 @@ void DrawScaledPlanar(const Scene& scene, s32 shift) {
     const VidLogoPart& logo = scene.logo;
     const s64 width = s64{logo.l32LogoWidth} * scene.picture.l32Width / logo.l32RefWidth;
     const s64 height = s64{logo.l32LogoHeight} * scene.picture.l32Height / logo.l32RefHeight;
-    const s64 left = logo.l32CutLeft, right = std::min(width - logo.l32CutRight, left + scene.FreeColumns());
+    const s32 evenOnly = scene.picture.l32YuvType == VID_YUV_NV12 && !scene.fields ? ~1 : ~0;
+    const s64 left = logo.l32CutLeft & evenOnly;
+    const s64 right = std::min(width - (logo.l32CutRight & evenOnly), left + scene.FreeColumns());
     s64 top = logo.l32CutTop, bottom = std::min(height - logo.l32CutBottom, top + scene.FreeLines());
     if (right - left < 2 || bottom - top < 2) return;
     if (scene.fields) {

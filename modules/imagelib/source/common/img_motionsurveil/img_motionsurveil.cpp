@@ -62,13 +62,13 @@ constexpr s32 kSensitivities = 5, kFineTuneMax = 10;
 
 // By sensitivity, then fine tune.
 using Thresholds = u8[kSensitivities][2 * kFineTuneMax + 1];
-constexpr Thresholds kPixelThresholds = {
+constexpr Thresholds ImgMotionPixelThTable = {
     {12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 11, 11, 10, 10, 9, 9, 8, 8, 7, 7},
     {14, 14, 14, 14, 14, 14, 14, 14, 14, 14, 13, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12},
     {18, 18, 18, 18, 18, 17, 17, 17, 17, 17, 16, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15},
     {24, 24, 24, 24, 23, 23, 22, 22, 21, 21, 20, 19, 19, 19, 19, 19, 18, 18, 18, 18, 18},
     {50, 48, 46, 44, 42, 40, 38, 36, 34, 32, 30, 29, 29, 28, 28, 27, 27, 26, 26, 26, 26}};
-constexpr Thresholds kAreaThresholds = {
+constexpr Thresholds ImgMotionAreaThTable = {
     {22, 22, 22, 22, 22, 21, 21, 21, 21, 21, 20, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10},
     {24, 24, 24, 24, 24, 24, 24, 24, 24, 24, 24, 23, 23, 23, 23, 23, 23, 23, 23, 23, 23},
     {27, 27, 27, 27, 26, 26, 26, 25, 25, 25, 24, 24, 24, 24, 24, 24, 24, 24, 24, 24, 24},
@@ -109,8 +109,8 @@ void StoreParam(ImgMotionSurveilHandle& handle, const ImgMotionParam& param) {
     const s32 sensitivity = param.s16Sensitivity - 1, fineTune = param.l32FineTune + kFineTuneMax;
     const bool small = param.l32Width <= 352 && param.l32Height <= 288;
     handle.tParam = param;
-    handle.s16PixelThreshold = kPixelThresholds[sensitivity][fineTune];
-    handle.s16AreaThreshold = static_cast<s16>(kAreaThresholds[sensitivity][fineTune] >> (small ? 2 : 0));
+    handle.s16PixelThreshold = ImgMotionPixelThTable[sensitivity][fineTune];
+    handle.s16AreaThreshold = static_cast<s16>(ImgMotionAreaThTable[sensitivity][fineTune] >> (small ? 2 : 0));
     handle.bPrimed = false;
 }
 

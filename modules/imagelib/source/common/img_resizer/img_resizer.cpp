@@ -18,8 +18,8 @@ struct ImgResizerHandle : ImgHandle {
 
 namespace {
 
-constexpr s64 kDocumentedMemSize = 160;
-static_assert(sizeof(void*) != 4 || sizeof(ImgResizerHandle) + kImgHandleAlignment <= kDocumentedMemSize);
+constexpr s64 kPromisedMemSize = 160;
+static_assert(sizeof(void*) != 4 || sizeof(ImgResizerHandle) + kImgHandleAlignment <= kPromisedMemSize);
 
 bool WantsNearest(const ImgResizerParam& param) {
     const auto* item = static_cast<const ImgResizerModeItem*>(param.ptExtension);
@@ -30,11 +30,11 @@ bool WantsNearest(const ImgResizerParam& param) {
 
 u32 ImgResizerOpen(ImgResizerHandle** handle, const ImgResizerParam* param, VideoManager* manager) {
     if (!handle || !param || !manager) return kErrors["ERR_IMG_RESIZER_SELF_INIT_POINTER"];
-    if (const u32 error = CheckParam(*param)) return error;
+    if (const u32 error = ImgResizerCheckParam(*param)) return error;
     const bool nearest = WantsNearest(*param);
     const ImgResizerKernel* kernel = nullptr;
     const bool roundsWeights = SelectTools(nullptr).roundsWeights;
-    if (const u32 error = SelectKernel(*param, nearest, roundsWeights, kernel)) return error;
+    if (const u32 error = ImgResizerSelectKernel(*param, nearest, roundsWeights, kernel)) return error;
     ImgResizerHandle* opened = nullptr;
     const u32 error =
         ImgTakeHandle(opened, manager,
@@ -71,9 +71,10 @@ u32 ImgResizerClose(ImgResizerHandle* handle) {
 
 u32 ImgResizerSetParam(ImgResizerHandle* handle, const ImgResizerParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_RESIZER_SELF_SETPARAM_POINTER"];
-    if (const u32 error = CheckParam(*param)) return error;
+    if (const u32 error = ImgResizerCheckParam(*param)) return error;
     const bool roundsWeights = SelectTools(nullptr).roundsWeights;
-    if (const u32 error = SelectKernel(*param, handle->bNearest, roundsWeights, handle->ptKernel)) return error;
+    if (const u32 error = ImgResizerSelectKernel(*param, handle->bNearest, roundsWeights, handle->ptKernel))
+        return error;
     handle->tParam = *param;
     return 0;
 }
@@ -102,7 +103,7 @@ u32 ImgResizerDebug(ImgResizerHandle*, const char*) {
 
 u32 ImgResizerGetMemSize(const ImgResizerParam*, s32* bytes) {
     if (!bytes) return kErrors["ERR_IMG_RESIZER_GETMEMSIZE_INPUT_POINTER"];
-    *bytes = ImgMemSize<ImgResizerHandle>(kDocumentedMemSize);
+    *bytes = ImgMemSize<ImgResizerHandle>(kPromisedMemSize);
     return 0;
 }
 

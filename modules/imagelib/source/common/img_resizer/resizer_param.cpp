@@ -115,7 +115,7 @@ Rectangle ActiveArea(const ImgResizerParam& p) {
             written.height - p.l32FillLineTop - p.l32FillLineBottom};
 }
 
-u32 CheckParam(const ImgResizerParam& param) {
+u32 ImgResizerCheckParam(const ImgResizerParam& param) {
     u32 error = CheckSizesAndTypes(param);
     if (!error) error = CheckCuts(param);
     if (!error) error = CheckMargins(param);

@@ -8,7 +8,7 @@ namespace orv::resizer {
 
 constexpr s32 kMaxWidth = 0x3000;  // of the used source and of what is written
 
-u32 CheckParam(const ImgResizerParam& param);
+u32 ImgResizerCheckParam(const ImgResizerParam& param);
 
 // The part of the source that is used, the active picture in the destination, and that picture with its painted
 // margins. Valid for checked parameters.

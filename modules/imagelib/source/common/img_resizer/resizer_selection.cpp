@@ -250,7 +250,8 @@ Request MakeRequest(const ImgResizerParam& p, bool nearest, bool roundsWeights) 
 
 }  // namespace
 
-u32 SelectKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights, const ImgResizerKernel*& kernel) {
+u32 ImgResizerSelectKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights,
+                           const ImgResizerKernel*& kernel) {
     for (const LayoutPair& pair : kLayoutPairs) {
         if (pair.from != param.l32SrcYuvType || pair.to != param.l32DstYuvType) continue;
         const Request request = MakeRequest(param, nearest, roundsWeights);

@@ -7,7 +7,8 @@
 namespace orv::resizer {
 
 // For checked parameters. Leaves the kernel alone when it returns an error.
-u32 SelectKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights, const ImgResizerKernel*& kernel);
+u32 ImgResizerSelectKernel(const ImgResizerParam& param, bool nearest, bool roundsWeights,
+                           const ImgResizerKernel*& kernel);
 
 // The part of the source that the kernel reads, and the part of the destination that is written.
 Picture SourcePicture(const ImgResizerParam& param, const ImgResizerKernel& kernel, const ImgPicture& memory);

@@ -6,7 +6,7 @@ namespace orv::jpegdec {
 namespace {
 
 // Enters a code of up to kLookupBits with everything that may follow it.
-void EnterShortCode(HuffmanLookup& lookup, u8 symbol, u32 code, s32 length) {
+void EnterShortCode(JpegDecHuffTable& lookup, u8 symbol, u32 code, s32 length) {
     const s32 freeBits = kLookupBits - length, size = symbol & 15;
     HuffmanEntry* entries = lookup.entries + (code << freeBits);
     for (s32 next = 0; next < 1 << freeBits; ++next) {
@@ -21,7 +21,7 @@ void EnterShortCode(HuffmanLookup& lookup, u8 symbol, u32 code, s32 length) {
 
 }  // namespace
 
-void BuildHuffmanLookup(const JpegHuffmanTable& table, HuffmanLookup& lookup) {
+void JpegDecBuildHuffTable(const JpegHuffmanTable& table, JpegDecHuffTable& lookup) {
     std::memset(lookup.entries, 0, sizeof lookup.entries);
     lookup.symbols = table.symbols;
     u32 code = 0;

@@ -12,8 +12,8 @@ namespace orv {
 namespace jpegdec {
 namespace {
 
-constexpr s32 kDocumentedMemSize = 9462;
-static_assert(sizeof(void*) == 8 || sizeof(JpegDecHandle) + 16 <= kDocumentedMemSize);
+constexpr s32 kPromisedMemSize = 9462;
+static_assert(sizeof(void*) == 8 || sizeof(JpegDecHandle) + 16 <= kPromisedMemSize);
 
 void PlanMemory(MemoryPlan& plan, JpegDecHandle*& decoder) {
     plan.Block(decoder, 1);
@@ -49,6 +49,7 @@ u32 JpegDecDecodePicture(JpegDecHandle& decoder, JpegReader reader, u8* picture)
         }
         if (const u32 error = JpegDecDecodeScan(decoder, scan, reader, picture)) return error;
         reader.SeekMarker();
+        if (decoded != 7 && reader.BytesLeft() < 2) return kErrors["ERR_VID_JPEGDEC_UNEXPECTED_BYTE"];
     }
     return decoder.l32FieldMode == JPEG_DEC_FIRST_FIELD ? VID_NO_PICTURE : 0;
 }
@@ -127,7 +128,7 @@ u32 JpegDecGetMemSize(const VidDecParam* param, s32* bytes) {
     JpegDecHandle* none = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
     PlanMemory(plan, none);
-    *bytes = std::max(kDocumentedMemSize, static_cast<s32>(plan.Bytes()));
+    *bytes = std::max(kPromisedMemSize, static_cast<s32>(plan.Bytes()));
     return 0;
 }
 

@@ -13,7 +13,13 @@ JpegReader JpegReader::RefillBytewise(JpegReader reader) {
 }
 
 bool JpegReader::SeekMarker() {
-    const bool unread = bits_ >= 8 || !AtMarker();
+    // Whole bytes of ones are padding, which some cameras put before a restart marker.
+    bool unread = false;
+    for (s32 bits = bits_; bits >= 8; bits -= 8)
+        unread |= (window_ >> (64 - bits) & 0xFF) != 0xFF;
+    while (BytesLeft() >= 2 && next_[0] == 0xFF && next_[1] == 0)
+        next_ += 2;
+    unread |= !AtMarker();
     window_ = 0;
     bits_ = 0;
     while (!AtEnd() && !AtMarker()) {

@@ -26,8 +26,8 @@ struct Coefficient {
 };
 
 struct ScanComponent {
-    const HuffmanLookup* dc;
-    const HuffmanLookup* ac;
+    const JpegDecHuffTable* dc;
+    const JpegDecHuffTable* ac;
     Coefficient coefficients[64 + 16];  // damaged runs end behind the last position and are taken for it
     s32 horizontal;                     // blocks in an MCU
     s32 vertical;
@@ -37,8 +37,8 @@ struct ScanComponent {
 
 // What a scan needs besides the instance.
 struct WorkArea {
-    HuffmanLookup dc[4];
-    HuffmanLookup ac[4];
+    JpegDecHuffTable dc[4];
+    JpegDecHuffTable ac[4];
     alignas(16) s16 block[64];
     u8 samples[64];
 };
@@ -63,7 +63,7 @@ OutputPlane PlaceComponent(const JpegDecHandle& decoder, s32 component, u8* pict
 constexpr s32 kBadCode = -1;
 
 // The symbol of a code that is longer than the lookup, or kBadCode.
-s32 DecodeLongCode(const HuffmanLookup& table, u64 window, s32& length) {
+s32 DecodeLongCode(const JpegDecHuffTable& table, u64 window, s32& length) {
     const u32 code = static_cast<u32>(window >> 48);
     for (length = kLookupBits + 1; length <= 16; ++length)
         if (code < table.limits[length]) return table.symbols[table.offsets[length] + (code >> (16 - length))];
@@ -78,7 +78,7 @@ inline s32 ReadValue(JpegReader& reader, s32 size) {
 }
 
 // Reads a code with the value behind it; answers the symbol or kBadCode.
-inline s32 ReadCode(JpegReader& reader, const HuffmanLookup& table, s32& value) {
+inline s32 ReadCode(JpegReader& reader, const JpegDecHuffTable& table, s32& value) {
     reader.Refill();
     const HuffmanEntry entry = table.entries[reader.Window() >> (64 - kLookupBits)];
     value = entry.value;
@@ -140,7 +140,7 @@ class ScanDecoder {
     u32 Decode(JpegReader& reader, s32 restartInterval);
 
  private:
-    bool DecodeMcu(JpegReader& reader, s32 column, s32 row);
+    bool JpegDecDecodeMCU(JpegReader& reader, s32 column, s32 row);
     bool DecodeMcus(JpegReader& reader, s32 first, s32 end);
 
     WorkArea& work_;
@@ -157,8 +157,8 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
         const JpegScanComponent& selected = scan.components[i];
         const JpegFrameComponent& source = frame.components[selected.component];
         ScanComponent& component = components_[i];
-        BuildHuffmanLookup(decoder.atDcTable[selected.dcTable], work.dc[selected.dcTable]);
-        BuildHuffmanLookup(decoder.atAcTable[selected.acTable], work.ac[selected.acTable]);
+        JpegDecBuildHuffTable(decoder.atDcTable[selected.dcTable], work.dc[selected.dcTable]);
+        JpegDecBuildHuffTable(decoder.atAcTable[selected.acTable], work.ac[selected.acTable]);
         component.dc = &work.dc[selected.dcTable];
         component.ac = &work.ac[selected.acTable];
         for (s32 k = 0; k < 80; ++k) {
@@ -180,7 +180,7 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
     rows_ = (frame.height + mcuHeight - 1) / mcuHeight;
 }
 
-inline bool ScanDecoder::DecodeMcu(JpegReader& reader, s32 column, s32 row) {
+inline bool ScanDecoder::JpegDecDecodeMCU(JpegReader& reader, s32 column, s32 row) {
     for (s32 i = 0; i < count_; ++i) {
         ScanComponent& component = components_[i];
         for (s32 v = 0; v < component.vertical; ++v)
@@ -200,7 +200,7 @@ bool ScanDecoder::DecodeMcus(JpegReader& shared, s32 first, s32 end) {
     s32 row = first / columns_, column = first % columns_;
     bool good = true;
     for (s32 mcu = first; mcu < end && good; ++mcu) {
-        good = DecodeMcu(reader, column, row);
+        good = JpegDecDecodeMCU(reader, column, row);
         if (++column == columns_) {
             column = 0;
             ++row;

@@ -11,8 +11,8 @@ namespace orv {
 namespace jpegenc {
 namespace {
 
-constexpr s32 kDocumentedMemSize = 6324;
-static_assert(sizeof(void*) == 8 || sizeof(JpegEncHandle) + 16 <= kDocumentedMemSize);
+constexpr s32 kPromisedMemSize = 6324;
+static_assert(sizeof(void*) == 8 || sizeof(JpegEncHandle) + 16 <= kPromisedMemSize);
 
 void PlanMemory(MemoryPlan& plan, JpegEncHandle*& encoder) {
     plan.Block(encoder, 1);
@@ -104,7 +104,7 @@ u32 JpegEncGetMemSize(const VidEncParam* param, s32* bytes) {
     JpegEncHandle* none = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
     PlanMemory(plan, none);
-    *bytes = std::max(kDocumentedMemSize, static_cast<s32>(plan.Bytes()));
+    *bytes = std::max(kPromisedMemSize, static_cast<s32>(plan.Bytes()));
     return 0;
 }
 

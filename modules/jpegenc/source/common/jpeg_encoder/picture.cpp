@@ -15,34 +15,36 @@ struct HuffmanCode {
     u16 length;
 };
 
-struct HuffmanCodes {
+struct JpegEncHuffCodeTable {
     HuffmanCode codes[256];
 };
 
-constexpr HuffmanCodes MakeCodes(const JpegHuffmanTable& table) {
-    HuffmanCodes codes = {};
+constexpr JpegEncHuffCodeTable JpegEncBuildHuffCodes(const JpegHuffmanTable& table) {
+    JpegEncHuffCodeTable codes = {};
     ForEachHuffmanCode(table, [&codes](u32 symbol, u32 code, s32 length) {
         codes.codes[symbol] = {static_cast<u16>(code), static_cast<u16>(length)};
     });
     return codes;
 }
 
-constexpr HuffmanCodes kLumaDcCodes = MakeCodes(kJpegLumaDc), kLumaAcCodes = MakeCodes(kJpegLumaAc);
-constexpr HuffmanCodes kChromaDcCodes = MakeCodes(kJpegChromaDc), kChromaAcCodes = MakeCodes(kJpegChromaAc);
+constexpr JpegEncHuffCodeTable kLumaDcCodes = JpegEncBuildHuffCodes(kJpegLumaDc),
+                               kLumaAcCodes = JpegEncBuildHuffCodes(kJpegLumaAc);
+constexpr JpegEncHuffCodeTable kChromaDcCodes = JpegEncBuildHuffCodes(kJpegChromaDc),
+                               kChromaAcCodes = JpegEncBuildHuffCodes(kJpegChromaAc);
 
-struct Component {
+struct JpegEncComponent {
     const u8* plane;
     s32 width;
     s32 height;
     const JpegQuantizer& quantizer;
-    const HuffmanCodes& dc;
-    const HuffmanCodes& ac;
+    const JpegEncHuffCodeTable& dc;
+    const JpegEncHuffCodeTable& ac;
     s32 lastDc;
 };
 
 // ---- Headers
 
-void WriteQuantizers(JpegWriter& writer, u32 id, const JpegQuantizer& quantizer) {
+void JpegEncWriteDQT(JpegWriter& writer, u32 id, const JpegQuantizer& quantizer) {
     writer.Word(0xFFDB);
     writer.Word(2 + 1 + 64);
     writer.Byte(id);
@@ -50,7 +52,7 @@ void WriteQuantizers(JpegWriter& writer, u32 id, const JpegQuantizer& quantizer)
         writer.Byte(quantizer.values[position]);
 }
 
-void WriteHuffmanTable(JpegWriter& writer, u32 classAndId, const JpegHuffmanTable& table) {
+void JpegEncWriteDHT(JpegWriter& writer, u32 classAndId, const JpegHuffmanTable& table) {
     writer.Word(0xFFC4);
     writer.Word(static_cast<u32>(2 + 1 + 16 + table.SymbolCount()));
     writer.Byte(classAndId);
@@ -58,11 +60,11 @@ void WriteHuffmanTable(JpegWriter& writer, u32 classAndId, const JpegHuffmanTabl
     writer.Bytes(table.symbols, table.SymbolCount());
 }
 
-void WriteHeaders(JpegWriter& writer, const JpegEncHandle& encoder) {
+void JpegEncWriteHeaders(JpegWriter& writer, const JpegEncHandle& encoder) {
     static constexpr u8 kStart[] = {0xFF, 0xD8, 0xFF, 0xE0, 0, 16, 'J', 'F', 'I', 'F', 0, 1, 1, 0, 0, 1, 0, 1, 0, 0};
     writer.Bytes(kStart, sizeof kStart);
-    WriteQuantizers(writer, 0, encoder.tLuma);
-    WriteQuantizers(writer, 1, encoder.tChroma);
+    JpegEncWriteDQT(writer, 0, encoder.tLuma);
+    JpegEncWriteDQT(writer, 1, encoder.tChroma);
     writer.Word(0xFFC0);
     writer.Word(17);
     writer.Byte(8);
@@ -70,10 +72,10 @@ void WriteHeaders(JpegWriter& writer, const JpegEncHandle& encoder) {
     writer.Word(static_cast<u32>(encoder.l32Width));
     const u8 components[] = {3, 1, static_cast<u8>(encoder.bHalfChromaHeight ? 0x22 : 0x21), 0, 2, 0x11, 1, 3, 0x11, 1};
     writer.Bytes(components, sizeof components);
-    WriteHuffmanTable(writer, 0x00, kJpegLumaDc);
-    WriteHuffmanTable(writer, 0x10, kJpegLumaAc);
-    WriteHuffmanTable(writer, 0x01, kJpegChromaDc);
-    WriteHuffmanTable(writer, 0x11, kJpegChromaAc);
+    JpegEncWriteDHT(writer, 0x00, kJpegLumaDc);
+    JpegEncWriteDHT(writer, 0x10, kJpegLumaAc);
+    JpegEncWriteDHT(writer, 0x01, kJpegChromaDc);
+    JpegEncWriteDHT(writer, 0x11, kJpegChromaAc);
     static constexpr u8 kScan[] = {0xFF, 0xDA, 0, 12, 3, 1, 0x00, 2, 0x11, 3, 0x11, 0, 63, 0};
     writer.Bytes(kScan, sizeof kScan);
 }
@@ -117,16 +119,16 @@ constexpr ValueTable kValueTable = [] {
     return table;
 }();
 
-inline void PutSymbol(JpegWriter& writer, const HuffmanCodes& codes, s32 run, s32 value) {
+inline void JpegEncPutSymbol(JpegWriter& writer, const JpegEncHuffCodeTable& codes, s32 run, s32 value) {
     const ValueBits follow = kValueTable.values[value & 4095];
     const HuffmanCode code = codes.codes[run << 4 | follow.size];
     writer.Bits(u32{code.code} << follow.size | follow.bits, code.length + follow.size);
 }
 
-void HuffmanBlock(JpegWriter& shared, Component& component, const s16* levels, u64 nonzero) {
+void JpegEncHuffmanBlock(JpegWriter& shared, JpegEncComponent& component, const s16* levels, u64 nonzero) {
     constexpr s32 kEndOfBlock = 0x00, kSixteenZeros = 0xF0;
     JpegWriter writer = shared;
-    PutSymbol(writer, component.dc, 0, levels[0] - component.lastDc);
+    JpegEncPutSymbol(writer, component.dc, 0, levels[0] - component.lastDc);
     component.lastDc = levels[0];
     s32 next = 1;
     for (u64 left = ToCodingOrder(nonzero & ~u64{1}); left; left &= left - 1) {
@@ -134,7 +136,7 @@ void HuffmanBlock(JpegWriter& shared, Component& component, const s16* levels, u
         s32 run = position - next;
         for (; run > 15; run -= 16)
             writer.Bits(component.ac.codes[kSixteenZeros].code, component.ac.codes[kSixteenZeros].length);
-        PutSymbol(writer, component.ac, run, levels[kZigzag8x8[position]]);
+        JpegEncPutSymbol(writer, component.ac, run, levels[kZigzag8x8[position]]);
         next = position + 1;
     }
     if (next < 64) writer.Bits(component.ac.codes[kEndOfBlock].code, component.ac.codes[kEndOfBlock].length);
@@ -142,7 +144,7 @@ void HuffmanBlock(JpegWriter& shared, Component& component, const s16* levels, u
 }
 
 // Samples outside the picture are coded as middle grey.
-void CopyPartialBlock(const Component& component, s32 x, s32 y, u8* samples) {
+void JpegEncLoadEdgeBlock(const JpegEncComponent& component, s32 x, s32 y, u8* samples) {
     std::memset(samples, 128, 64);
     const s32 columns = std::min(component.width - x, 8), rows = std::min(component.height - y, 8);
     for (s32 row = 0; row < rows && columns > 0; ++row)
@@ -150,18 +152,18 @@ void CopyPartialBlock(const Component& component, s32 x, s32 y, u8* samples) {
                     static_cast<size_t>(columns));
 }
 
-void EncodeBlock(JpegWriter& writer, Component& component, s32 x, s32 y) {
+void JpegEncEncodeBlock(JpegWriter& writer, JpegEncComponent& component, s32 x, s32 y) {
     alignas(16) s16 levels[64];
     u8 partial[64];
     const u8* samples = component.plane + static_cast<ptrdiff_t>(y) * component.width + x;
     ptrdiff_t stride = component.width;
     if (x + 8 > component.width || y + 8 > component.height) {
-        CopyPartialBlock(component, x, y, partial);
+        JpegEncLoadEdgeBlock(component, x, y, partial);
         samples = partial;
         stride = 8;
     }
     const u64 nonzero = JpegEncBlockFunc(samples, stride, component.quantizer, levels);
-    HuffmanBlock(writer, component, levels, nonzero);
+    JpegEncHuffmanBlock(writer, component, levels, nonzero);
 }
 
 }  // namespace
@@ -180,20 +182,20 @@ u32 JpegEncEncodePicture(const JpegEncHandle& encoder, const u8* picture, JpegWr
     const s32 chromaWidth = width / 2, chromaHeight = encoder.bHalfChromaHeight ? height / 2 : height;
     const u8* u = picture + static_cast<ptrdiff_t>(width) * height;
     const u8* v = u + static_cast<ptrdiff_t>(chromaWidth) * chromaHeight;
-    Component luma = {picture, width, height, encoder.tLuma, kLumaDcCodes, kLumaAcCodes, 0};
-    Component chroma[2] = {{u, chromaWidth, chromaHeight, encoder.tChroma, kChromaDcCodes, kChromaAcCodes, 0},
-                           {v, chromaWidth, chromaHeight, encoder.tChroma, kChromaDcCodes, kChromaAcCodes, 0}};
+    JpegEncComponent luma = {picture, width, height, encoder.tLuma, kLumaDcCodes, kLumaAcCodes, 0};
+    JpegEncComponent chroma[2] = {{u, chromaWidth, chromaHeight, encoder.tChroma, kChromaDcCodes, kChromaAcCodes, 0},
+                                  {v, chromaWidth, chromaHeight, encoder.tChroma, kChromaDcCodes, kChromaAcCodes, 0}};
 
-    WriteHeaders(writer, encoder);
+    JpegEncWriteHeaders(writer, encoder);
     const s32 lumaRows = encoder.bHalfChromaHeight ? 2 : 1;  // of blocks in an MCU
     for (s32 y = 0; y < height; y += 8 * lumaRows)
         for (s32 x = 0; x < width; x += 16) {
             for (s32 row = 0; row < lumaRows; ++row) {
-                EncodeBlock(writer, luma, x, y + 8 * row);
-                EncodeBlock(writer, luma, x + 8, y + 8 * row);
+                JpegEncEncodeBlock(writer, luma, x, y + 8 * row);
+                JpegEncEncodeBlock(writer, luma, x + 8, y + 8 * row);
             }
-            EncodeBlock(writer, chroma[0], x / 2, y / lumaRows);
-            EncodeBlock(writer, chroma[1], x / 2, y / lumaRows);
+            JpegEncEncodeBlock(writer, chroma[0], x / 2, y / lumaRows);
+            JpegEncEncodeBlock(writer, chroma[1], x / 2, y / lumaRows);
         }
     writer.FinishBits();
     writer.Word(0xFFD9);

@@ -16,8 +16,8 @@ namespace {
 constexpr u32 kBadSize = kErrors["ERR_VID_MPEG2DEC_INI_WIDTH_HEIGHT"];
 
 // What GetMemSize answers beside the frames.
-constexpr s64 kDocumentedFixedBytes = 7104;
-static_assert(sizeof(Mpeg2DecHandle) + 2 * 16 <= kDocumentedFixedBytes);
+constexpr s64 kPromisedFixedBytes = 7104;
+static_assert(sizeof(Mpeg2DecHandle) + 2 * 16 <= kPromisedFixedBytes);
 
 void PlanMemory(MemoryPlan& plan, Mpeg2DecHandle*& decoder, u8*& frameStore, s32 maxWidth, s32 maxHeight) {
     plan.Block(decoder, 1);
@@ -37,7 +37,7 @@ u32 Mpeg2DecGetMemSize(const VidDecParam* param, s32* bytes) {
     u8* frameStore = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
     PlanMemory(plan, decoder, frameStore, width, height);
-    *bytes = static_cast<s32>(std::max(s64{width} * height * 9 / 2 + kDocumentedFixedBytes, plan.Bytes()));
+    *bytes = static_cast<s32>(std::max(s64{width} * height * 9 / 2 + kPromisedFixedBytes, plan.Bytes()));
     return 0;
 }
 

@@ -50,7 +50,7 @@ u32 CheckDeinterlaceMode(const VidDecCodecPart& codec) {
     return known ? 0 : kErrors["ERR_VID_MPEG4DEC_DI_MODE"];
 }
 
-s64 DocumentedBytes(const VidDecCodecPart& codec) {
+s64 PromisedBytes(const VidDecCodecPart& codec) {
     constexpr s64 kPerMacroblock = 240, kFixed = 2784;
     const s32 width = codec.l32MaxWidth, height = codec.l32MaxHeight;
     const s64 records = kPerMacroblock * (mpeg::MacroblocksOf(width) + 1) * (mpeg::MacroblocksOf(height) + 1);
@@ -67,7 +67,7 @@ u32 Mp4vDecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     MemoryPlan plan = MemoryPlan::Counting();
     plan.Block(none, 1);
     PlanBuffers(plan, sized);
-    *bytes = static_cast<s32>(std::max(DocumentedBytes(param->tCodec), plan.Bytes()));
+    *bytes = static_cast<s32>(std::max(PromisedBytes(param->tCodec), plan.Bytes()));
     return 0;
 }
 
