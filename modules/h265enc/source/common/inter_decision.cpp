@@ -110,6 +110,30 @@ bool DecideUnsplit(H265EncContext& context, H265EncCU& best, u32 threshold) {
     return !replaced;
 }
 
+// A CTU touches more rows than the processor follows by itself, so each CU of 16x16 fetches four rows of the columns to
+// the right. Inlined, because the compiler drops calls of a function that only prefetches.
+[[gnu::always_inline]] inline void PrefetchNextColumns(const H265EncCtuWindow& ctu, const H265EncSquare& square) {
+    constexpr s32 kEnd = 2 * kMaxCtuSize - 1, kMiddle = kEnd - kMaxCtuSize / 2;  // planes of words take two cache lines
+    const s32 first = square.partition / 4;
+    const ConstPlane luma[] = {ctu.source.plane[kLuma], ctu.reconstruction.plane[kLuma],
+                               ctu.halfPel[0][0],       ctu.halfPel[0][1],
+                               ctu.halfPel[1][0],       ctu.halfPel[1][1]};
+    for (s32 y = first; y < first + 4; ++y) {
+        for (const ConstPlane& plane : luma)
+            __builtin_prefetch(plane.At(kEnd, y).samples);
+        __builtin_prefetch(ctu.intermediate.At(kMiddle, y).samples);
+        __builtin_prefetch(ctu.intermediate.At(kEnd, y).samples);
+    }
+    for (s32 y = first; y < first + 4; y += 2)
+        for (const s32 component : {kCb, kCr}) {
+            __builtin_prefetch(ctu.source.At(component, kEnd, y).samples);
+            __builtin_prefetch(ctu.reference.At(component, kEnd, y).samples);
+            __builtin_prefetch(ctu.reconstruction.At(component, kEnd, y).samples);
+        }
+    __builtin_prefetch(&ctu.PartitionAt(kMiddle, first));
+    __builtin_prefetch(&ctu.PartitionAt(kEnd, first));
+}
+
 Costs DecideCU(H265EncContext& context, const H265EncSquare& square, s32 firstDepth);
 
 // The cost is kNoCost when the split is given up.
@@ -128,6 +152,7 @@ Costs DecideQuadrants(H265EncContext& context, const H265EncSquare& square, s32 
 Costs DecideCU(H265EncContext& context, const H265EncSquare& square, s32 firstDepth) {
     if (square.depth < firstDepth) return DecideQuadrants(context, square, firstDepth, kNoCost);
 
+    if (square.Size() == 16) PrefetchNextColumns(context.ctu, square);
     H265EncCU best = InitSubCU(square);
     const u32 threshold = context.skipThreshold >> 2 * square.depth;
     bool reconstructed = DecideUnsplit(context, best, threshold);
