@@ -172,16 +172,25 @@ void EnterCTU(H265EncContext& context, s32 address);
 
 // Calls visit(address) for the CTUs of the context's tile, in coding order.
 template <class Visit>
-void ForEachCTU(const H265EncContext& context, Visit visit) {
+void ForEachAddress(const H265EncContext& context, Visit visit) {
     const H265EncTile& tile = context.tile;
     for (s32 row = tile.row; row < tile.row + tile.height; ++row)
         for (s32 column = tile.column; column < tile.column + tile.width; ++column)
             visit(row * context.config.ctuColumns + column);
 }
 
+// The same with visit(record), each CTU in the window.
+template <class Visit>
+void ForEachCTU(H265EncContext& context, Visit visit) {
+    ForEachAddress(context, [&](s32 address) {
+        EnterCTU(context, address);
+        visit(*context.ctu.record);
+    });
+}
+
 // Calls change(partition) for the partitions of a rectangle of the CTU.
 template <class Change>
-void ForEachPartition(const H265EncCtuWindow& ctu, const H265EncPuDesc& area, Change change) {
+void SetVarSubParts(const H265EncCtuWindow& ctu, const H265EncPuDesc& area, Change change) {
     H265EncPartition* row = &ctu.PartitionAt(area.x, area.y);
     const ptrdiff_t stride = ctu.partitions.stride;
     const s32 columns = area.width / 4;
@@ -191,7 +200,7 @@ void ForEachPartition(const H265EncCtuWindow& ctu, const H265EncPuDesc& area, Ch
 }
 
 inline void H265EncSetMvValue(const H265EncCtuWindow& ctu, const H265EncPuDesc& area, H265EncPartition value) {
-    ForEachPartition(ctu, area, [=](H265EncPartition& partition) { partition = value; });
+    SetVarSubParts(ctu, area, [=](H265EncPartition& partition) { partition = value; });
 }
 
 inline H265EncSquare CtuSquare(const H265EncConfig& config) {

@@ -28,7 +28,7 @@ class CtuWriter {
         CodeUnit();
         // Until a difference is written, a decoder deblocks with the QP that it has predicted.
         if (const u8 qp = static_cast<u8>(context_.predictedQp); qp != context_.qp)
-            ForEachPartition(context_.ctu, AreaOf(square), [=](H265EncPartition& partition) { partition.qp = qp; });
+            SetVarSubParts(context_.ctu, AreaOf(square), [=](H265EncPartition& partition) { partition.qp = qp; });
         ++cu_;
     }
 

@@ -19,10 +19,22 @@ s32 Tc(s32 qp, s32 strength) {
     return strength ? h265::kTc[qp + 2 * (strength - 1)] : 0;
 }
 
+template <bool kVertical>
+void H265EncEdgeFilterLuma(Plane edge, s32 qp, s32 firstStrength, s32 secondStrength) {
+    const auto kernel = kVertical ? H265EncDspTable.H265EncEdgeFilterLumaV : H265EncDspTable.H265EncEdgeFilterLumaH;
+    kernel(edge.samples, edge.stride, h265::kBeta[qp], Tc(qp, firstStrength), Tc(qp, secondStrength));
+}
+
+template <bool kVertical>
+void H265EncEdgeFilterChroma(Plane cb, Plane cr, s32 qp) {
+    const auto kernel = kVertical ? H265EncDspTable.H265EncEdgeFilterChromaV : H265EncDspTable.H265EncEdgeFilterChromaH;
+    const s32 tc = Tc(h265::kChromaQp[qp], kIntraStrength);
+    kernel(cb.samples, cr.samples, cb.stride, tc, tc);
+}
+
 // Eight samples of an edge. No CU is smaller, so both halves have the same QPs and are both intra or not.
 template <bool kVertical>
-void H265EncEdgeFilter(const H265EncCtuWindow& ctu, s32 x, s32 y) {
-    const H265EncKernelTable& kernels = H265EncDspTable;
+void FilterEdge(const H265EncCtuWindow& ctu, s32 x, s32 y) {
     const ptrdiff_t across = kVertical ? 1 : ctu.partitions.stride, along = kVertical ? ctu.partitions.stride : 1;
     const H265EncPartition *const q = &ctu.PartitionAt(x, y), *const p = q - across;
     const s32 position = kVertical ? x : y;
@@ -31,14 +43,9 @@ void H265EncEdgeFilter(const H265EncCtuWindow& ctu, s32 x, s32 y) {
     if ((first | second) == 0) return;
 
     const s32 qp = (p->qp + q->qp + 1) >> 1;
-    const Plane luma = ctu.reconstruction.At(kLuma, x, y);
-    (kVertical ? kernels.H265EncEdgeFilterLumaV : kernels.H265EncEdgeFilterLumaH)(
-        luma.samples, luma.stride, h265::kBeta[qp], Tc(qp, first), Tc(qp, second));
-    if (first != kIntraStrength || position % 16 != 0) return;
-    const Plane cb = ctu.reconstruction.At(kCb, x, y), cr = ctu.reconstruction.At(kCr, x, y);
-    const s32 tc = Tc(h265::kChromaQp[qp], kIntraStrength);
-    (kVertical ? kernels.H265EncEdgeFilterChromaV : kernels.H265EncEdgeFilterChromaH)(cb.samples, cr.samples, cb.stride,
-                                                                                      tc, tc);
+    H265EncEdgeFilterLuma<kVertical>(ctu.reconstruction.At(kLuma, x, y), qp, first, second);
+    if (first == kIntraStrength && position % 16 == 0)
+        H265EncEdgeFilterChroma<kVertical>(ctu.reconstruction.At(kCb, x, y), ctu.reconstruction.At(kCr, x, y), qp);
 }
 
 // Whether the CTU's own left or top edge is filtered.
@@ -65,8 +72,8 @@ void H265EncDeblockCU(H265EncContext& context) {
         const s32 first = outerEdge || (kVertical ? square.x : square.y) > 0 ? 0 : 8, end = whole ? 8 : square.Size();
         for (s32 across = first; across < end; across += 8)
             for (s32 along = 0; along < square.Size(); along += 8)
-                H265EncEdgeFilter<kVertical>(ctu, square.x + (kVertical ? across : along),
-                                             square.y + (kVertical ? along : across));
+                FilterEdge<kVertical>(ctu, square.x + (kVertical ? across : along),
+                                      square.y + (kVertical ? along : across));
     }
 }
 

@@ -36,26 +36,41 @@ void ProcessSAOBlock(const SaoOffsets& param, ConstPlane deblocked, Plane pictur
                                     picture.At(left, top).samples, picture.stride, right - left, bottom - top);
 }
 
-void ProcessSAOUnit(H265EncContext& context) {
-    const H265EncHandle& encoder = *context.encoder;
-    const H265EncCTU& ctu = *context.ctu.record;
-    const H265EncBlockBuf deblocked = encoder.deblocked.planes.At(ctu.x, ctu.y);
-    const H265EncNDBFBlock open = H265EncSetNDBFilterBlkBorderAvail(context);
-    const auto size = [&](s32 component) { return context.config.CtuSize() >> (component != kLuma); };
+s32 BlockSize(const H265EncContext& context, s32 component) {
+    return context.config.CtuSize() >> (component != kLuma);
+}
 
-    H265EncSaoStats stats[3];
-    for (s32 c = 0; c < Components(context); ++c)
-        stats[c] =
-            StopsAtTiles(context.config)
-                ? H265EncCalcSAOStatsBlock(deblocked.plane[c], context.ctu.source.plane[c], size(c), open)
-                : H265EncCalcSaoStatsCUOrg(deblocked.plane[c], context.ctu.source.plane[c], size(c), open, c != kLuma);
-    H265EncSaoParam* const param = &encoder.sao[ctu.address];
-    *param = RdoSAOUnit(stats, Components(context), (context.intraSlice ? kLambdaI : kLambdaP)[context.qp],
-                        ctu.left ? param - 1 : nullptr, ctu.above ? param - context.config.ctuColumns : nullptr);
-    for (s32 c = 0; c < Components(context); ++c)
-        if (param->component[c].type != kSaoOff)
-            ProcessSAOBlock(param->component[c], deblocked.plane[c], context.ctu.reconstruction.plane[c], size(c),
-                            open);
+ConstPlane Deblocked(const H265EncContext& context, s32 component) {
+    return context.encoder->deblocked.planes.At(component, context.ctu.record->x, context.ctu.record->y);
+}
+
+H265EncSaoStats StatsOf(const H265EncContext& context, s32 component) {
+    const ConstPlane deblocked = Deblocked(context, component), source = context.ctu.source.plane[component];
+    const H265EncNDBFBlock open = H265EncSetNDBFilterBlkBorderAvail(context);
+    const s32 size = BlockSize(context, component);
+    if (StopsAtTiles(context.config)) return H265EncCalcSAOStatsBlock(deblocked, source, size, open);
+    return H265EncCalcSaoStatsCUOrg(deblocked, source, size, open, component != kLuma);
+}
+
+void RdoSAOUnitAll(H265EncContext& context) {
+    const H265EncLambda& lambda = (context.intraSlice ? kLambdaI : kLambdaP)[context.qp];
+    ForEachCTU(context, [&](const H265EncCTU& ctu) {
+        H265EncSaoStats stats[3];
+        for (s32 c = 0; c < Components(context); ++c)
+            stats[c] = StatsOf(context, c);
+        H265EncSaoParam* const param = &context.encoder->sao[ctu.address];
+        *param = RdoSAOUnit(stats, Components(context), lambda, ctu.left ? param - 1 : nullptr,
+                            ctu.above ? param - context.config.ctuColumns : nullptr);
+    });
+}
+
+void ProcessSAOUnitAll(H265EncContext& context) {
+    ForEachCTU(context, [&](const H265EncCTU& ctu) {
+        for (s32 c = 0; c < Components(context); ++c)
+            if (const H265EncSaoLcuParam& param = context.encoder->sao[ctu.address].component[c]; param.type != kSaoOff)
+                ProcessSAOBlock(param, Deblocked(context, c), context.ctu.reconstruction.plane[c],
+                                BlockSize(context, c), H265EncSetNDBFilterBlkBorderAvail(context));
+    });
 }
 
 void CodeSAOMerge(H265EncCabac& cabac, bool merge) {
@@ -101,10 +116,8 @@ void CopyDeblockedTile(H265EncContext& context) {
 }
 
 void SAOProcess(H265EncContext& context) {
-    ForEachCTU(context, [&](s32 address) {
-        EnterCTU(context, address);
-        ProcessSAOUnit(context);
-    });
+    RdoSAOUnitAll(context);
+    ProcessSAOUnitAll(context);
 }
 
 void EncodeSAO(H265EncContext& context) {

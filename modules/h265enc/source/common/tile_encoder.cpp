@@ -49,8 +49,8 @@ void BitStreamSliceEnd(H265EncContext& context) {
     if (context.stream.full) context.result = kErrors["ERR_VID_H265ENC_MAX_FRAME_LEN"];
 }
 
-// With the start code.
-s64 SliceBytes(const H265EncContext& context) {
+// Of the slice so far, in bytes and with its start code.
+s64 BitStreamLength(const H265EncContext& context) {
     return 4 + context.cabac.coder.Position() / 8;
 }
 
@@ -103,7 +103,7 @@ void DecideInterCTU(H265EncContext& context) {
 // Ends the slice when it is full or the tile is done, and begins the next.
 void AfterCTU(H265EncContext& context, s32 next) {
     const bool last = context.ctu.record->address == LastAddress(context);
-    if (!last && SliceBytes(context) <= context.config.maxSliceBytes) return context.cabac.coder.Continue();
+    if (!last && BitStreamLength(context) <= context.config.maxSliceBytes) return context.cabac.coder.Continue();
     BitStreamSliceEnd(context);
     if (last || context.result) return;
     if (context.slices >= context.config.maxSlices)
@@ -123,9 +123,9 @@ RowTotals CodeRow(H265EncContext& context, s32 row, DecideCTU decide) {
     for (s32 address = first; address < end && !context.result; ++address) {
         EnterCTU(context, address);
         decide(context);
-        const s64 before = SliceBytes(context);
+        const s64 before = BitStreamLength(context);
         CabacWriteCTU(context);
-        totals.bits += static_cast<s32>(8 * (SliceBytes(context) - before));
+        totals.bits += static_cast<s32>(8 * (BitStreamLength(context) - before));
         totals.cost += context.ctu.record->cost;
         AfterCTU(context, address + 1 < end ? address + 1 : first + context.config.ctuColumns);
     }
@@ -157,20 +157,16 @@ void DecideTile(H265EncContext& context) {
     H265EncRateCtrl& rateControl = context.encoder->rateControl;
     SetQp(context, rateControl.pictureQp);
     BeginSlice(context, FirstAddress(context));
-    ForEachCTU(context, [&](s32 address) {
-        EnterCTU(context, address);
-        kDecide(context);
-    });
+    ForEachCTU(context, [&](const H265EncCTU&) { kDecide(context); });
     RateControlAfterMB(rateControl, context.qp * context.tile.width * context.tile.height);
 }
 
 // The QP is the slice's everywhere, so no partition changes while neighbouring tiles read them.
 void WriteTile(H265EncContext& context) {
-    ForEachCTU(context, [&](s32 address) {
-        EnterCTU(context, address);
+    ForEachCTU(context, [&](const H265EncCTU& ctu) {
         EncodeSAO(context);
         CabacWriteCTU(context);
-        if (address != LastAddress(context)) context.cabac.coder.Continue();
+        if (ctu.address != LastAddress(context)) context.cabac.coder.Continue();
     });
     BitStreamSliceEnd(context);
 }
@@ -178,10 +174,7 @@ void WriteTile(H265EncContext& context) {
 template <EdgeDirection kDirection>
 void DeblockTile(H265EncContext& context) {
     if (!context.config.deblocking) return;
-    ForEachCTU(context, [&](s32 address) {
-        EnterCTU(context, address);
-        H265EncDeblockCU<kDirection>(context);
-    });
+    ForEachCTU(context, [&](const H265EncCTU&) { H265EncDeblockCU<kDirection>(context); });
 }
 
 constexpr H265EncTileStep kVerticalEdges = DeblockTile<EdgeDirection::kVertical>;

@@ -125,8 +125,7 @@ class TreeCoder {
             return;
         }
         const u8 transform = static_cast<u8>(tu.log2Size | (node.Coded(kLuma, tu.depth) ? kCodedTransform : 0));
-        ForEachPartition(context_.ctu, AreaOf(tu),
-                         [=](H265EncPartition& partition) { partition.transform = transform; });
+        SetVarSubParts(context_.ctu, AreaOf(tu), [=](H265EncPartition& partition) { partition.transform = transform; });
     }
 
     H265EncContext& context_;
@@ -147,8 +146,8 @@ void RecurInterPUQT(H265EncContext& context) {
         const bool coded = TreeCoder(context, cu).Code();
         cu.skip = cu.merge && !coded;
         if (cu.merge && coded)
-            ForEachPartition(context.ctu, AreaOf(cu.square),
-                             [](H265EncPartition& partition) { partition.mode = kInter; });
+            SetVarSubParts(context.ctu, AreaOf(cu.square),
+                           [](H265EncPartition& partition) { partition.mode = kInter; });
     }
 }
 

@@ -116,7 +116,7 @@ void H265EncoderOpenInternal(H265EncHandle& encoder, s32 index) {
     context.config = encoder.config;
     context.index = index;
     context.tile = InitTiles(encoder.config, index);
-    ForEachCTU(context, [&](s32 address) { H265EncInitCU(encoder, address, index); });
+    ForEachAddress(context, [&](s32 address) { H265EncInitCU(encoder, address, index); });
 }
 
 LowRate ChooseLowRate(const H265EncConfig& config, const VidEncCodecPart& codec) {

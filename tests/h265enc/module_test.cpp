@@ -1,0 +1,229 @@
+// What a host sees: refused records, picture types, slices, rates, and failures.
+#include <algorithm>
+#include <functional>
+#include <string>
+
+#include "encoder_fixture.h"
+
+namespace orv::h265enc {
+namespace {
+
+const VidEncoderOps& Operations() {
+    return *H265_ENC.operations;
+}
+
+// The name of a code, without what all have in common.
+std::string NameOf(u32 code) {
+    char name[100] = "ERR_VID_H265ENC_";
+    if (code != 0) Operations().AnalyzeErrorCode(code, sizeof(name), name);
+    return name + std::strlen("ERR_VID_H265ENC_");
+}
+
+TEST(H265EncModule, RefusesBadRecordsByName) {
+    const struct {
+        const char* error;
+        std::function<void(Record&)> change;
+    } cases[] = {
+        {"WIDTH_HEIGHT", [](Record& r) { r.codec.l32Width = 0; }},
+        {"WIDTH_HEIGHT", [](Record& r) { r.codec.l32Height = 65; }},
+        {"WIDTH_HEIGHT", [](Record& r) { r.codec.l32Width = 8130; }},  // 8192 in whole CTUs
+        {"WIDTH_HEIGHT", [](Record& r) { r.codec.l32Height = INT32_MAX - 1; }},
+        {"QP", [](Record& r) { r.codec.l32QpMax = 52; }},
+        {"QP", [](Record& r) { r.codec.l32QpMin = -1; }},
+        {"BITRATE", [](Record& r) { r.SetBitrates(1000, 5000); }},
+        {"BITRATE", [](Record& r) { r.SetBitrates(5001, 5000); }},
+        {"FRAMERATE", [](Record& r) { r.codec.l32FrameRate = 61; }},
+        {"FRAMERATE", [](Record& r) { r.codec.l32FrameRateMin = 0; }},
+        {"KEY_FRAME", [](Record& r) { r.codec.l32KeyInterval = 0; }},
+        {"CAP_MOD", [](Record& r) { r.codec.l32CaptureRate = 0; }},
+        {"INTERLACE_TYPE", [](Record& r) { r.codec.l32Interlaced = 1; }},
+        {"INVALID_RESERVED", [](Record& r) { r.SetItem(VID_ITEM_ENC_MD5_SEI, 0); }},
+        {"INVALID_RESERVED", [](Record& r) { r.SetItem(VID_ITEM_ENC_NAL_PAD4, 1); }},
+        {"SET_ENC_NUM_ERR", [](Record& r) { r.Tools().u32TileColumns = 0; }},
+        {"SET_ENC_NUM_ERR", [](Record& r) { r.Tools().u32TileRows = 3; }},  // of two rows of CTUs
+        {"SET_ENC_NUM_ERR", [](Record& r) { r.Tools().u32TileRows = r.Tools().u32TileColumns = 0x80000001; }},
+        {"LCU_SIZE", [](Record& r) { r.Tools().u32CtuSize = 0; }},
+        {"MIN_PARTITION_SIZE", [](Record& r) { r.Tools().u32MaxCuDepth = 5; }},
+        {"MIN_PARTITION_SIZE", [](Record& r) { r.Tools().u32MaxCuDepth = 33; }},
+        {"TU_SIZE", [](Record& r) { r.Tools().u32Log2MaxTu = 6; }},
+        {"TU_SIZE", [](Record& r) { r.Tools().u32Log2MinTu = 1; }},
+        {"TUMIN_GREATER_THAN_CUMIN", [](Record& r) { r.Tools().u32MaxCuDepth = 0; }},
+        {"TUMIN_GREATER_THAN_CUMIN", [](Record& r) { r.Tools().u32Log2MinTu = 4; }},
+        {"MAX_TUDEPTH_INTER_INTRA", [](Record& r) { r.Tools().u32InterTuDepth = 0; }},
+        {"MAX_TUDEPTH_INTER_INTRA", [](Record& r) { r.Tools().u32IntraTuDepth = 6; }},
+    };
+    for (const auto& test : cases) {
+        Record record(128, 128);
+        test.change(record);
+        EXPECT_EQ(test.error, NameOf(Encoder(record).opened)) << "case " << &test - cases;
+    }
+}
+
+TEST(H265EncModule, ThreadsAreCheckedAndShrinkToTheRowsOfCtus) {
+    Record record(64, 130);
+    s32 bytes = 0;
+    for (const s32 count : {0, 9}) {
+        record.SetItem(VID_ITEM_ENC_THREADS, count);
+        EXPECT_EQ("SET_ENC_NUM_ERR", NameOf(Operations().GetMemSize(&record.param, &bytes)));
+    }
+    record.SetItem(VID_ITEM_ENC_THREADS, 8);
+    Encoder encoder(record);
+    EXPECT_EQ((std::vector<s32>{kNalVps, kNalSps, kNalPps, kNalIdrWRadl, kNalIdrWRadl, kNalIdrWRadl}),
+              encoder.Scene().UnitTypes());
+    EXPECT_EQ(std::vector<s32>(3, kNalTrailR), encoder.Scene().UnitTypes());
+}
+
+TEST(H265EncModule, OpenFailsCleanlyInAnyArenaThatIsTooSmall) {
+    Record record(192, 128);
+    record.SetItem(VID_ITEM_ENC_THREADS, 2);
+    s32 needed = 0;
+    ASSERT_EQ(0u, Operations().GetMemSize(&record.param, &needed));
+    for (VideoManagerConfig config = {100}; config.l32ArenaBytes < needed - 5000; config.l32ArenaBytes += 20000) {
+        VideoManager* manager = nullptr;
+        void* handle = nullptr;
+        ASSERT_EQ(0, VideoManagerOpen(&manager, &config));
+        EXPECT_EQ(config.l32ArenaBytes == 100 ? "FAST_MEM" : "SLOW_MEM",
+                  NameOf(Operations().Open(&handle, &record.param, manager)));
+        VideoManagerClose(manager);
+    }
+}
+
+TEST(H265EncModule, NamesItself) {
+    char text[100];
+    s32 length = 0;
+    ASSERT_EQ(0u, Operations().GetVersion(text, sizeof(text), &length));
+    EXPECT_TRUE(std::string(text).starts_with("Version: video.h265enc_v102.012, Compile time: "));
+    EXPECT_EQ(0xA440000Eu, Operations().GetVersion(text, 99, &length));
+    EXPECT_EQ("SSE4_NOT_SUPPORT", NameOf(0xA440001D));
+}
+
+// One letter a picture: I, P, or - for none.
+std::string Types(Encoder& encoder, s32 count, s32 forcedAt = -1) {
+    std::string types;
+    for (s32 i = 0; i < count; ++i) {
+        const Coded coded = encoder.Scene(i == forcedAt);
+        EXPECT_EQ(0u, coded.status);
+        EXPECT_EQ(coded.type == VID_PICTURE_NONE, coded.stream.empty());
+        types += coded.type == VID_PICTURE_I      ? 'I'
+                 : coded.type == VID_PICTURE_P    ? 'P'
+                 : coded.type == VID_PICTURE_NONE ? '-'
+                                                  : '?';
+    }
+    return types;
+}
+
+TEST(H265EncModule, PictureTypes) {
+    const struct {
+        const char* types;
+        s32 forcedAt;
+        std::function<void(VidEncCodecPart&)> change;
+    } cases[] = {
+        {"IPPIIPPI", 4, [](auto& codec) { codec.l32KeyInterval = 3; }},
+        {"IPPP", -1, [](auto& codec) { codec.l32KeyInterval = 65536; }},
+        {"I---P----PI", -1,
+         [](auto& codec) { codec.l32KeyInterval = 3, codec.l32FrameRate = codec.l32FrameRateMin = 5; }},
+        {"---", 1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD, codec.l32Interlaced = 1; }},
+        {"IPP", -1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD; }},
+    };
+    for (const auto& test : cases) {
+        Record record(32, 32);
+        test.change(record.codec);
+        Encoder encoder(record);
+        EXPECT_EQ(test.types, Types(encoder, static_cast<s32>(std::strlen(test.types)), test.forcedAt));
+    }
+}
+
+TEST(H265EncModule, SlicesEndWithTheCtuThatPassesTheLimit) {
+    const auto slices = [](s32 limit) {
+        Record record(256, 192);
+        record.FixQp(26);
+        record.SetItem(VID_ITEM_ENC_BS_SIZE, limit);
+        const std::vector<size_t> units = Encoder(record).Scene().UnitSizes();
+        return std::vector<size_t>(units.begin() + 3, units.end());
+    };
+    const std::vector<size_t> ctus = slices(-5), cut = slices(1200);
+    EXPECT_EQ(12u, ctus.size());
+    EXPECT_EQ(1u, slices(INT32_MAX).size());
+    ASSERT_GT(cut.size(), 2u);
+    for (size_t i = 0; i + 1 < cut.size(); ++i) {
+        EXPECT_GT(cut[i], 1200u);
+        EXPECT_LT(cut[i], 1200 + std::ranges::max(ctus));
+    }
+}
+
+s32 BitsOfASecond(Encoder& encoder) {
+    size_t bytes = 0;
+    for (s32 i = 0; i < 25; ++i)
+        bytes += encoder.Scene().stream.size();
+    return static_cast<s32>(8 * bytes);
+}
+
+// With a single row of CTUs, as with SAO, the average mode never learns its model.
+TEST(H265EncModule, EveryModeHoldsItsBitrate) {
+    constexpr s32 kRate = 300000, kSeconds = 3;
+    for (const s32 lower : {kRate, kRate - 1, kRate * 9 / 10})
+        for (const s32 height : {64, 192}) {
+            Record record(128 * 192 / height, height);
+            record.SetBitrates(lower, kRate);
+            Encoder encoder(record);
+            s32 rate = 0;
+            for (s32 second = 0; second < kSeconds; ++second)
+                rate += BitsOfASecond(encoder) / kSeconds;
+            EXPECT_GT(rate, lower * 9 / 10) << lower << ", " << height << " rows";
+            EXPECT_LT(rate, kRate * 11 / 10) << lower << ", " << height << " rows";
+        }
+}
+
+TEST(H265EncModule, SetParamChangesTheRatesOrNothing) {
+    Record record(128, 128), bad(128, 128);
+    Encoder encoder(record), untouched(record);
+    bad.SetBitrates(50000, 50000);
+    bad.codec.l32CaptureRate = 0;
+    EXPECT_EQ("CAP_MOD", NameOf(Operations().SetParam(encoder.handle, &bad.param)));
+    bad.codec.l32QpMax = 52;
+    EXPECT_EQ("QP", NameOf(Operations().SetParam(encoder.handle, &bad.param)));
+    EXPECT_EQ(BitsOfASecond(untouched), BitsOfASecond(encoder));
+
+    record.SetBitrates(80000, 80000);
+    ASSERT_EQ(0u, Operations().SetParam(encoder.handle, &record.param));
+    BitsOfASecond(encoder);
+    EXPECT_NEAR(80000, BitsOfASecond(encoder), 12000);
+}
+
+// The real limits take pictures of several megabytes, so the test lowers them.
+void SetLimits(Encoder& encoder, s32 slices, s32 bytes) {
+    H265EncHandle& handle = encoder.Handle();
+    handle.config.maxSlices = slices;
+    handle.config.maxPictureBytes = bytes;
+    for (s32 i = 0; i < handle.config.TileCount(); ++i)
+        handle.contexts[i].config = handle.config;
+}
+
+TEST(H265EncModule, AFailedPictureLeavesNoTraceInTheStream) {
+    const struct {
+        const char* error;
+        s32 threads, slices, bytes;
+    } cases[] = {{"MAX_SLICE_NUM", 1, 5, 100000},
+                 {"MAX_SLICE_NUM", 2, 5, 100000},  // only both tiles together have too many
+                 {"MAX_FRAME_LEN", 1, 512, 14000},
+                 {"MAX_FRAME_LEN", 2, 512, 14000}};
+    for (const auto& test : cases) {
+        Record record(192, 128);
+        record.FixQp(32);
+        record.SetItem(VID_ITEM_ENC_THREADS, test.threads);
+        Encoder encoder(record), spared(record);
+        SetLimits(encoder, test.slices, test.bytes);
+        EXPECT_EQ(spared.Scene().stream, encoder.Scene().stream);
+        for (const bool key : {false, true}) {
+            const Coded failed = encoder.Noise(key);
+            EXPECT_EQ(test.error, NameOf(failed.status));
+            EXPECT_TRUE(failed.stream.empty());
+            const Coded next = encoder.Scene();
+            EXPECT_EQ(key ? VID_PICTURE_I : VID_PICTURE_P, next.type);
+            EXPECT_EQ(spared.Scene(key).stream, next.stream);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace orv::h265enc
