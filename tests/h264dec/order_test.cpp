@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "damage.h"
 #include "runtime/include/dec_workers.h"
 #include "stream_writer.h"
 #include "support/stream_files.h"
@@ -88,27 +87,6 @@ TEST(H264Order, PicturesAndErrors) {
             const Told told = Decode(units, workers);
             EXPECT_EQ(levels, told.levels) << name << ", workers " << workers;
             EXPECT_EQ(errors, told.errors.size()) << name << ", workers " << workers;
-        }
-    }
-}
-
-TEST(H264Order, DamagedStreamsAreToldAlike) {
-    for (const std::filesystem::path& stream : test::StreamFiles("h264")) {
-        std::vector<Bytes> start = SplitAccessUnits(test::ReadFile(stream));
-        start.resize(std::min<size_t>(start.size(), 8));
-        std::vector<Bytes> twice = start;
-        twice.insert(twice.end(), start.begin(), start.end());
-        Damage damage(2);
-        for (s32 copy = 0; copy < 4; ++copy) {
-            std::vector<Bytes> units = twice;
-            damage.Apply(units);
-            std::erase(units, Bytes());
-            const Told alone = Decode(units, 0);
-            for (const s32 workers : {2, 7}) {
-                const Told told = Decode(units, workers);
-                EXPECT_EQ(alone.sums, told.sums) << stream << ", copy " << copy << ", workers " << workers;
-                EXPECT_EQ(alone.errors, told.errors) << stream << ", copy " << copy << ", workers " << workers;
-            }
         }
     }
 }

@@ -1,7 +1,7 @@
 // Marking, reference lists, picture order count and output order, told by the grey levels of flat pictures.
 #include <gtest/gtest.h>
 
-#include "damage.h"
+#include "support/damage.h"
 #include "stream_writer.h"
 
 namespace orv {
@@ -228,7 +228,7 @@ TEST_P(H264References, PicturesShowTheirReference) {
 TEST_P(H264References, DamageLeavesTheNextIdrPictureRight) {
     const std::vector<Bytes> units = SplitAccessUnits(Stream(GetParam(), GetParam().params));
     H264Decoder decoder(32, 64);
-    Damage damage(1);
+    test::Damage damage(1);
     for (s32 i = 0; i < 500; ++i) {
         std::vector<Bytes> damaged = units;
         damage.Apply(damaged);

@@ -39,27 +39,19 @@ Bytes Sample(const char* name) {
     return test::ReadFile(std::filesystem::path(ORV_STREAMS_DIR) / "jpeg" / name);
 }
 
-class JpegStreams : public testing::TestWithParam<std::filesystem::path> {};
-
-TEST_P(JpegStreams, DecodeToTheirSums) {
-    Bytes file = test::ReadFile(GetParam());
-    Bytes picture;
-    if (GetParam().stem().string().find("422") == std::string::npos) {
-        picture = test::DecodeJpeg(file);
-    } else {
-        // A frame would lose half of the chroma rows, which a first field keeps: its luma lies in every other line.
+// A frame would lose half of the chroma rows, which a first field keeps: its luma lies in every other line.
+TEST(JpegDecoder, FieldsKeepAllChromaOf422) {
+    for (const char* name : {"04-422.jpg", "08-422-three-scans.jpg"}) {
         test::CodecInstance decoder(JPEG_DEC, test::JpegDecParam(2048, 2048));
-        Bytes frame(2048 * 2048 * 3 / 2);
-        const VidDecOutput output = test::DecodeJpeg(decoder, WithSegment(file, AviField(1)), frame).output;
+        Bytes frame(2048 * 2048 * 3 / 2), picture;
+        const VidDecOutput output = test::DecodeJpeg(decoder, WithSegment(Sample(name), AviField(1)), frame).output;
         const ptrdiff_t width = output.l32Width, height = output.l32Height;
         for (ptrdiff_t y = 0; y < height; y += 2)
             picture.insert(picture.end(), frame.begin() + y * width, frame.begin() + (y + 1) * width);
         picture.insert(picture.end(), frame.begin() + width * height, frame.begin() + width * height * 3 / 2);
+        EXPECT_EQ(test::PictureSums(test::Path(ORV_STREAMS_DIR) / "jpeg" / name).at(0), test::SumOf(picture)) << name;
     }
-    EXPECT_EQ(test::PictureSums(GetParam()).at(0), test::SumOf(picture));
 }
-
-INSTANTIATE_TEST_SUITE_P(, JpegStreams, testing::ValuesIn(test::StreamFiles("jpeg")), test::StreamName);
 
 TEST(JpegDecoder, TwoFieldsMakeAFrame) {
     constexpr s32 kWidth = 36, kHeight = 20;  // of a field

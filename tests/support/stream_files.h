@@ -1,9 +1,6 @@
-// The sample streams of a format: those in tests/streams, and those below the directory that ORV_TEST_STREAMS names.
-//
-//     INSTANTIATE_TEST_SUITE_P(, JpegStreams, testing::ValuesIn(test::StreamFiles("jpeg")), test::StreamName);
+// The sample streams of a format: those in tests/streams, and those below the directories that ORV_TEST_STREAMS names,
+// with colons between them.
 #pragma once
-
-#include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -11,6 +8,9 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
+#include <sstream>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -18,37 +18,48 @@
 
 namespace orv::test {
 
-inline std::vector<u8> ReadFile(const std::filesystem::path& path) {
+using Bytes = std::vector<u8>;
+using Path = std::filesystem::path;
+
+inline Bytes ReadFile(const Path& path) {
     std::ifstream file(path, std::ios::binary);
-    EXPECT_TRUE(file) << path;
-    return {std::istreambuf_iterator<char>(file), {}};
+    if (!file) throw std::runtime_error("cannot read " + path.string());
+    Bytes bytes(static_cast<size_t>(std::filesystem::file_size(path)));
+    file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    return bytes;
 }
 
-// Every file with picture sums beside it, in order; of files with equal names the one in tests/streams.
-inline std::vector<std::filesystem::path> StreamFiles(const char* folder) {
-    std::vector<std::filesystem::path> files;
-    const char* more = std::getenv("ORV_TEST_STREAMS");
-    for (const char* root : {ORV_STREAMS_DIR, more}) {
+// The streams in a folder of each root, by name; of files with equal names the first.
+inline std::vector<Path> StreamFilesBelow(const std::string& roots, const Path& folder) {
+    std::map<Path, Path> byName;
+    std::istringstream list(roots);
+    for (std::string root; std::getline(list, root, ':');) {
         std::error_code none;
-        if (!root) continue;
-        for (const auto& entry : std::filesystem::directory_iterator(std::filesystem::path(root) / folder, none))
-            if (entry.path().extension() != ".md5" &&
-                std::filesystem::exists(std::filesystem::path(entry.path()).replace_extension(".md5")) &&
-                std::none_of(files.begin(), files.end(),
-                             [&entry](const auto& file) { return file.filename() == entry.path().filename(); }))
-                files.push_back(entry.path());
+        for (const auto& entry : std::filesystem::directory_iterator(root / folder, none))
+            if (entry.path().extension() != ".md5") byName.emplace(entry.path().filename(), entry.path());
     }
-    std::sort(files.begin(), files.end(), [](const auto& a, const auto& b) { return a.filename() < b.filename(); });
+    std::vector<Path> files;
+    for (const auto& [name, file] : byName)
+        files.push_back(file);
     return files;
 }
 
+inline std::vector<Path> OwnStreamFiles(const Path& folder) {
+    return StreamFilesBelow(ORV_STREAMS_DIR, folder);
+}
+
+inline std::vector<Path> StreamFiles(const Path& folder) {
+    const char* more = std::getenv("ORV_TEST_STREAMS");
+    return StreamFilesBelow(ORV_STREAMS_DIR + (more ? ":" + std::string(more) : ""), folder);
+}
+
 // The MD5 sums of a stream's pictures, one a line in the file beside it.
-inline std::vector<std::string> PictureSums(std::filesystem::path stream) {
+inline std::vector<std::string> PictureSums(Path stream) {
     std::ifstream file(stream.replace_extension(".md5"));
     return {std::istream_iterator<std::string>(file), {}};
 }
 
-inline std::string SumOf(const std::vector<u8>& picture) {
+inline std::string SumOf(const Bytes& picture) {
     std::string text;
     for (const u8 byte : Md5::Of(picture.data(), picture.size())) {
         char digits[3];
@@ -58,11 +69,11 @@ inline std::string SumOf(const std::vector<u8>& picture) {
     return text;
 }
 
-inline std::string StreamName(const testing::TestParamInfo<std::filesystem::path>& info) {
-    std::string name = info.param.stem().string() + "_" + std::to_string(info.index);
+// Text as the name of a test case.
+inline std::string CaseName(std::string text) {
     std::replace_if(
-        name.begin(), name.end(), [](char c) { return !std::isalnum(static_cast<u8>(c)); }, '_');
-    return name;
+        text.begin(), text.end(), [](char c) { return !std::isalnum(static_cast<u8>(c)); }, '_');
+    return text;
 }
 
 }  // namespace orv::test

@@ -5,9 +5,9 @@
 #include <random>
 #include <utility>
 
-#include "decoder_fixture.h"
+#include "support/stream_files.h"
 
-namespace orv {
+namespace orv::test {
 
 class Damage {
  public:
@@ -15,11 +15,12 @@ class Damage {
 
     size_t Below(size_t limit) { return random_() % limit; }
 
-    // Cuts, repeats or changes something in every third access unit or so.
+    // Cuts, repeats or changes something in every third access unit or so; now and then one is late or lost.
     void Apply(std::vector<Bytes>& units) {
         for (Bytes& unit : units)
             if (Below(3) == 0) Apply(unit);
         if (Below(4) == 0) std::swap(units[Below(units.size())], units[Below(units.size())]);
+        if (Below(4) == 0) units.erase(units.begin() + static_cast<ptrdiff_t>(Below(units.size())));
     }
 
  private:
@@ -47,4 +48,4 @@ class Damage {
     std::mt19937 random_;
 };
 
-}  // namespace orv
+}  // namespace orv::test

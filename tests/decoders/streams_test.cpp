@@ -1,0 +1,133 @@
+// Sound streams: every decoder gives the pictures that the sums beside them tell, with any number of workers.
+#include "decoder_rows.h"
+#include "support/codec_instance.h"
+#include "support/processor_level.h"
+#include "support/stock_decoder.h"
+#include "videounit/source/common/registry.h"
+
+namespace orv::test {
+namespace {
+
+constexpr s32 kMaxWidth = 1920, kMaxHeight = 1088;
+
+void ExpectSums(const std::vector<std::string>& sums, const std::vector<HostPicture>& pictures) {
+    EXPECT_EQ(sums.size(), pictures.size());
+    for (size_t i = 0; i < std::min(sums.size(), pictures.size()); ++i)
+        ASSERT_EQ(sums[i], SumOf(pictures[i].samples)) << "picture " << i;
+}
+
+void ExpectAmongSums(const std::vector<std::string>& sums, const std::vector<HostPicture>& pictures) {
+    EXPECT_GT(pictures.size(), sums.size() / 2);
+    auto next = sums.begin();
+    for (const std::string& sum : SumsOf(pictures)) {
+        next = std::find(next, sums.end(), sum);
+        ASSERT_NE(sums.end(), next++) << sum;
+    }
+}
+
+// MPEG-2 pictures come in decoding order: each that is no B picture moves behind the B pictures that follow it.
+std::vector<HostPicture> InDisplayOrder(std::vector<HostPicture> pictures) {
+    constexpr s32 kMpeg2TypeB = 3;
+    for (size_t i = 1; i < pictures.size(); ++i)
+        if (pictures[i].type == kMpeg2TypeB) std::swap(pictures[i - 1], pictures[i]);
+    return pictures;
+}
+
+void ExpectNearStockPictures(const StreamCase& stream, const std::vector<HostPicture>& pictures) {
+    const Bytes stock = StockDecode(ReadFile(stream.file), "-f " + std::string(stream.row->stockFormat)).pictures;
+    ASSERT_FALSE(pictures.empty());
+    // Such streams come out as 4:2:0: their luma is compared.
+    const std::string name = stream.file.stem();
+    const size_t fullerPlanes = name.ends_with("422") ? 2 : name.ends_with("444") ? 3 : 0;
+    size_t offset = 0;
+    for (const HostPicture& picture : InDisplayOrder(pictures)) {
+        const size_t luma = static_cast<size_t>(picture.width * picture.height);
+        const size_t compared = fullerPlanes ? luma : picture.samples.size();
+        ASSERT_LE(offset + compared, stock.size());
+        EXPECT_GT(Psnr(std::span(picture.samples).first(compared), std::span(stock).subspan(offset)), 50) << offset;
+        offset += fullerPlanes ? fullerPlanes * luma : compared;
+    }
+    EXPECT_EQ(stock.size(), offset);
+}
+
+void Judge(const StreamCase& stream, const DecoderHost& host) {
+    const std::vector<std::string> sums = PictureSums(stream.file);
+    const SpecialStream special = stream.Special();
+    if (special.outcome == Outcome::kRefused) {
+        EXPECT_EQ(0u, host.pictures.size());
+        ASSERT_FALSE(host.errors.empty());
+        EXPECT_EQ(special.error, host.errors[0]);
+        return;
+    }
+    if (special.outcome == Outcome::kSomePictures) return ExpectAmongSums(sums, host.pictures);
+    EXPECT_EQ(std::vector<std::string>(), host.errors);
+    if (stream.row->stockFormat) return ExpectNearStockPictures(stream, host.pictures);
+    if (special.outcome == Outcome::kOtherSamples || (stream.row->portableTransforms && kProcessorLevel == "portable"))
+        EXPECT_EQ(std::max<size_t>(sums.size(), 1), host.pictures.size());
+    else
+        ExpectSums(sums, host.pictures);
+}
+
+class Streams : public testing::TestWithParam<StreamCase> {};
+
+TEST_P(Streams, GiveTheirPictures) {
+    const StreamCase& stream = GetParam();
+    const std::vector<Bytes> units = stream.Units();
+    for (const s32 workers : kProcessorLevel.empty() ? stream.row->WorkerCounts() : std::vector{0}) {
+        SCOPED_TRACE(testing::Message() << workers << " workers");
+        DecoderHost host(stream.row->Format(), kMaxWidth, kMaxHeight, workers);
+        host.Decode(units);
+        host.Flush();
+        Judge(stream, host);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, Streams, testing::ValuesIn(StreamCases(StreamFiles)), testing::PrintToStringParamName());
+
+class Decoders : public testing::TestWithParam<DecoderRow> {};
+
+// Sizes, tools and numbers of references change from stream to stream, and nobody flushes in between.
+TEST_P(Decoders, LoseNothingWhereStreamsAreJoined) {
+    const StreamFormat& format = GetParam().Format();
+    std::vector<Path> files = OwnStreamFiles(GetParam().folder);
+    ASSERT_FALSE(files.empty());
+    files.push_back(files[0]);
+    std::vector<Bytes> joined;
+    std::vector<std::string> sums;
+    for (const Path& file : files) {
+        const std::vector<Bytes> units = CutStream(format, ReadFile(file));
+        DecoderHost alone(format, kMaxWidth, kMaxHeight);
+        alone.Decode(units);
+        alone.Flush();
+        if (!alone.errors.empty()) continue;
+        joined.insert(joined.end(), units.begin(), units.end());
+        std::ranges::copy(SumsOf(alone.pictures), std::back_inserter(sums));
+    }
+    for (const s32 workers : GetParam().WorkerCounts()) {
+        SCOPED_TRACE(testing::Message() << workers << " workers");
+        DecoderHost host(format, kMaxWidth, kMaxHeight, workers);
+        host.Decode(joined);
+        host.Flush();
+        EXPECT_EQ(std::vector<std::string>(), host.errors);
+        ExpectSums(sums, host.pictures);
+    }
+}
+
+TEST_P(Decoders, OpenInExactlyTheAnsweredBytes) {
+    const u32 codecId = GetParam().Format().codecId;
+    const VidDecoderDesc codec = {codecId, VideoUnitFindDecoder(codecId), ""};
+    const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 7};
+    const void* const extensions[] = {nullptr, GetParam().Format().decodesInParallel ? &threads : nullptr};
+    for (const auto& [width, height] : {std::pair{16, 16}, {176, 144}, {720, 576}, {1280, 720}, {1920, 1080}}) {
+        for (const void* extension : extensions) {
+            VidDecParam param = {};
+            param.tCodec = {codecId, 0, width, height, extension};
+            EXPECT_EQ(0u, CodecInstance(codec, param).opened) << width << "x" << height;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, Decoders, testing::ValuesIn(kDecoderRows), testing::PrintToStringParamName());
+
+}  // namespace
+}  // namespace orv::test

@@ -1,0 +1,102 @@
+// A host of a decoder in direct mode, through the exported functions, whose buffers have not a byte to spare.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "orvcodec/orvcodec.h"
+#include "orvconvert/formats.h"
+#include "runtime/include/dec_workers.h"
+#include "support/stream_files.h"
+
+namespace orv::test {
+
+inline std::vector<Bytes> CutStream(const StreamFormat& format, const Bytes& stream) {
+    std::vector<Bytes> units;
+    AccessUnits pieces(stream, format.syntax());
+    for (ByteSpan unit; !(unit = pieces.Next()).empty();)
+        units.emplace_back(unit.begin(), unit.end());
+    return units;
+}
+
+struct HostPicture {
+    s32 width, height;
+    s32 type;
+    Bytes samples;  // planar 4:2:0
+    bool operator==(const HostPicture&) const = default;
+};
+
+class DecoderHost {
+ public:
+    // With 0 workers even large pictures are decoded in the calling thread, with 2 to 7 even small ones are not.
+    // One host at a time.
+    DecoderHost(const StreamFormat& format, s32 maxWidth, s32 maxHeight, s32 workers = 0)
+        : flags_(format.decoderFlags),
+          threads_{VID_ITEM_DEC_THREADS, 1, workers},
+          buffer_(static_cast<size_t>(AlignUp(maxWidth, 16) * AlignUp(maxHeight, 16) * 3 / 2)) {
+        DecSetWorkerRule(workers ? DecWorkerRule::kAlways : DecWorkerRule::kNever);
+        VidDecParam param = {};
+        param.tCodec = {format.codecId, 0, maxWidth, maxHeight, workers ? &threads_ : nullptr};
+        param.ptMode = &mode_;
+        EXPECT_EQ(0u, VideoUnitDecoderOpen(&decoder_, &param));
+    }
+    ~DecoderHost() {
+        EXPECT_EQ(0u, VideoUnitDecoderClose(decoder_));
+        DecSetWorkerRule(DecWorkerRule::kBySize);
+    }
+    DecoderHost(const DecoderHost&) = delete;
+    DecoderHost& operator=(const DecoderHost&) = delete;
+
+    u32 Decode(const Bytes& unit) {
+        return Process({unit.data(), static_cast<s32>(unit.size()), 0, 0, 0, 0, {}, flags_});
+    }
+
+    void Decode(const std::vector<Bytes>& units) {
+        for (const Bytes& unit : units)
+            Decode(unit);
+    }
+
+    // Until nothing is left.
+    void Flush() {
+        constexpr s32 kMostCalls = 100;
+        for (s32 calls = 0; Process({nullptr, 0, 0, 0, 1, 0, {}, flags_}) != VID_NO_PICTURE; ++calls)
+            ASSERT_LT(calls, kMostCalls) << "the flush does not end";
+    }
+
+    std::vector<HostPicture> pictures;
+    std::vector<std::string> errors;  // by name
+
+ private:
+    u32 Process(VidDecInput input) {
+        VidDecOutput output = {};
+        output.pu8Picture = buffer_.data();
+        const u32 answer = VideoUnitDecoderProcess(decoder_, &input, &output);
+        if (answer == 0) {
+            const s64 bytes = s64{output.l32Width} * output.l32Height * 3 / 2;
+            EXPECT_GT(bytes, 0);
+            EXPECT_LE(bytes, std::ssize(buffer_));
+            const u8* end = buffer_.data() + Clip3<s64>(0, std::ssize(buffer_), bytes);
+            pictures.push_back(
+                {output.l32Width, output.l32Height, output.l32PictureType, Bytes(&*buffer_.cbegin(), end)});
+        } else if (answer != VID_NO_PICTURE) {
+            char name[200] = "";
+            EXPECT_EQ(0u, VideoUnitDecoderAnalyzeErrorCode(decoder_, answer, sizeof name, name)) << answer;
+            errors.push_back(name);
+        }
+        return answer;
+    }
+
+    u32 flags_;
+    VidDecThreadItem threads_;
+    VidDecModeParam mode_ = {VID_DECMODE_DIRECT, 0};
+    VideoUnitDecoder* decoder_ = nullptr;
+    Bytes buffer_;
+};
+
+inline std::vector<std::string> SumsOf(const std::vector<HostPicture>& pictures) {
+    std::vector<std::string> sums;
+    for (const HostPicture& picture : pictures)
+        sums.push_back(SumOf(picture.samples));
+    return sums;
+}
+
+}  // namespace orv::test
