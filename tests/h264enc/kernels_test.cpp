@@ -228,11 +228,10 @@ TEST(H264EncKernels, Transforms) {
     CompareSlots({&Table::Hadamard4x4, &Table::Hadamard2x2},
                  [](auto kernel, KernelRun& run) { kernel(run.Output<s16>(16, -2000, 2000, 16)); });
 
-    s16 blocks[128] = {}, dc[8];
-    blocks[16] = 1;
-    blocks[96] = 2;
-    Hadamard2x2UV_c(blocks, dc);
-    EXPECT_EQ(std::vector(dc, dc + 8), (std::vector<s16>{1, -1, 1, -1, 2, 2, -2, -2}));
+    CompareSlots({&Table::Hadamard2x2UV}, [](auto kernel, KernelRun& run) {
+        const s16* const blocks = run.Input<s16>(128, -4080, 4080, 16);
+        kernel(blocks, run.Output<s16>(8));
+    });
 }
 
 // A wrong forward transform or multiplier still decodes; it only gives worse pictures.
@@ -262,7 +261,8 @@ s16* Coefficients(KernelRun& run, const Quantiser<kCount>& quantiser) {
     s16* const coeff = run.Output<s16>(64, -16320, 16320, 16);
     if (run.Number(0, 1)) return coeff;
     for (s32 i = 0; i < 64; ++i)
-        coeff[i] = static_cast<s16>((quantiser.deadZone[i % kCount] + (run.Number(0, 63) == 0)) * run.Pick({-1, 1}));
+        coeff[i] = static_cast<s16>((std::min<s32>(quantiser.deadZone[i % kCount], 16320) + (run.Number(0, 63) == 0)) *
+                                    run.Pick({-1, 1}));
     return coeff;
 }
 
@@ -287,6 +287,7 @@ TEST(H264EncKernels, Quantisers) {
     };
     CompareSlots({&Table::H264Quant4x4, &Table::H264Quant8x8, &Table::H264DCQuant2x2},
                  quantise(kQuantTables.blocks4x4));
+    CompareSlots({&Table::H264Quant8x8}, quantise(kQuantTables.acOnly));
     CompareSlots({&Table::H264Quant8x8I8}, quantise(kQuantTables.blocks8x8));
     CompareSlots({&Table::H264Dequant4x4, &Table::H264Dequant8x8}, dequantise(kQuantTables.blocks4x4));
     CompareSlots({&Table::H264Dequant8x8I8}, dequantise(kQuantTables.blocks8x8));
@@ -416,7 +417,7 @@ H264EncMBInfo AnyRecord(KernelRun& run) {
     record.transform8x8 = run.Number(0, 2) == 0;
     record.codedBlocks = static_cast<u16>(run.Number(0, 0xFFFF) & run.Pick({0, 0x4182, 0xFFFF}));
     for (MotionVector& mv : record.mv)
-        mv = {static_cast<s16>(run.Number(-2, 2)), static_cast<s16>(run.Number(-2, 2))};
+        mv = {run.Number(-2, 2), run.Number(-2, 2)};
     return record;
 }
 

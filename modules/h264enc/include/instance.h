@@ -57,6 +57,7 @@ struct H264EncInstance {
     H264EncPicture recon;  // at the macroblock
     alignas(16) u8 source[16 * 16];
     alignas(16) u8 sourceChroma[8 * 16];    // Cb beside Cr
+    alignas(16) u8 leftLuma[16];            // the reconstructed column before the macroblock
     alignas(16) u8 intra16x16[4][16 * 16];  // by mode
     alignas(16) u8 interLuma[3][16 * 16];
     alignas(16) u8 chroma[3][8 * 16];  // by intra mode; inter prediction takes the first

@@ -1,8 +1,8 @@
 // The pixel and coefficient kernels of the encoder: three tables for the whole process, filled once.
 //
 // A pointer to samples is followed by its stride, sources come before destinations, and samples may lie at any address.
-// Coefficients are aligned to 16 bytes and stored column by column; only the luma DC block is in row order. An 8x8
-// area holds its four 4x4 blocks in raster order, a 16x16 area its four 8x8 areas.
+// Blocks of coefficients are aligned to 16 bytes (2x2 blocks need not be) and stored column by column; only the luma DC
+// block is in row order. An 8x8 area holds its four 4x4 blocks in raster order, a 16x16 area its four 8x8 areas.
 #pragma once
 
 #include "h264enc/include/macroblock.h"
@@ -30,7 +30,7 @@ struct alignas(16) EdgeStrengths {
 
 // Half samples around a 16x16 block: element (i, j) lies right of (h), below (v) or right of and below (c) the whole
 // sample in row i - 1 and column j - 1. Kernels may write beyond the 18 columns.
-struct alignas(16) HalfPlanes {
+struct alignas(64) HalfPlanes {
     static constexpr s32 kSize = 18, kStride = 32;
     u8 h[kSize * kStride], v[kSize * kStride], c[kSize * kStride];
     s16 rowSums[kSize + 5][24];  // the horizontal filter before rounding, from two rows further up
@@ -73,6 +73,7 @@ using ChromaPairKernel = void(const u8* u, const u8* v, ptrdiff_t srcStride, u8*
 using ForwardKernel = void(const u8* src, ptrdiff_t srcStride, const u8* pred, ptrdiff_t predStride, s16* out);
 using InverseKernel = void(const s16* coeff, u8* dst, ptrdiff_t stride);  // adds to the prediction in dst
 using HadamardKernel = void(s16* values);
+using ChromaDcKernel = void(const s16* blocks, s16* out);
 using Quant4x4Kernel = bool(s16* coeff, const Quantiser4x4& quantiser);  // true when all levels are 0
 using Quant8x8Kernel = bool(s16* coeff, const Quantiser8x8& quantiser);
 using Dequant4x4Kernel = void(const s16* levels, s16* out, const Quantiser4x4& quantiser);  // out may be levels
@@ -129,6 +130,7 @@ struct H264EncKernelTable {
     InverseKernel* H264AddDC8x8;   // from the four DC coefficients alone
     HadamardKernel* IHadamard4x4;  // forward: halves its results
     HadamardKernel *Hadamard4x4, *Hadamard2x2;
+    ChromaDcKernel* Hadamard2x2UV;  // of the DC coefficients of four U and four V blocks
     Quant4x4Kernel *H264Quant4x4, *H264Quant8x8, *H264DCQuant2x2;
     Quant8x8Kernel* H264Quant8x8I8;
     Dequant4x4Kernel *H264Dequant4x4, *H264Dequant8x8;

@@ -8,22 +8,31 @@
 
 namespace orv::h264enc {
 
-// In quarter samples of luma.
-struct alignas(4) MotionVector {
-    s16 x, y;
+// In quarter samples of luma: two 16-bit components, x first. They are kept in one word, because a compiler would store
+// two fields one by one and then wait for both when it loads the pair.
+class MotionVector {
+ public:
+    MotionVector() = default;
+    constexpr MotionVector(s32 x, s32 y) : both_((static_cast<u32>(x) & 0xFFFF) | static_cast<u32>(y) << 16) {}
 
-    friend bool operator==(MotionVector a, MotionVector b) { return std::bit_cast<u32>(a) == std::bit_cast<u32>(b); }
+    constexpr s32 x() const { return static_cast<s16>(both_); }
+    constexpr s32 y() const { return static_cast<s32>(both_) >> 16; }
+
+    constexpr bool operator==(const MotionVector&) const = default;
+    constexpr MotionVector operator+(MotionVector other) const { return {x() + other.x(), y() + other.y()}; }
+    constexpr MotionVector operator-(MotionVector other) const { return {x() - other.x(), y() - other.y()}; }
+
+    // To the nearest whole sample. A carry out of x ends in the two low bits of y.
+    constexpr MotionVector Rounded() const {
+        constexpr u32 kWhole = 0xFFFCFFFC, kHalves = 0x00020002;
+        MotionVector rounded = *this;
+        rounded.both_ = ((both_ & kWhole) + 2 * (both_ & kHalves)) & kWhole;
+        return rounded;
+    }
+
+ private:
+    u32 both_;
 };
-
-constexpr MotionVector MakeVector(s32 x, s32 y) {
-    return {static_cast<s16>(x), static_cast<s16>(y)};
-}
-constexpr MotionVector operator+(MotionVector a, MotionVector b) {
-    return MakeVector(a.x + b.x, a.y + b.y);
-}
-constexpr MotionVector operator-(MotionVector a, MotionVector b) {
-    return MakeVector(a.x - b.x, a.y - b.y);
-}
 
 // The bits of a vector difference in CAVLC.
 constexpr s32 DifferenceBits(s32 difference) {

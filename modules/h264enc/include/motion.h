@@ -34,9 +34,11 @@ inline MotionVector PredictVector(VectorEntry a, VectorEntry b, VectorEntry c) {
 struct VectorRange {
     s32 left, right, top, bottom;
 
-    bool Contains(MotionVector mv) const { return (mv.x >= left) & (mv.x <= right) & (mv.y >= top) & (mv.y <= bottom); }
+    bool Contains(MotionVector mv) const {
+        return (mv.x() >= left) & (mv.x() <= right) & (mv.y() >= top) & (mv.y() <= bottom);
+    }
     MotionVector Clamp(MotionVector mv) const {
-        return MakeVector(Clip3<s32>(left, right, mv.x), Clip3<s32>(top, bottom, mv.y));
+        return MotionVector(Clip3(left, right, mv.x()), Clip3(top, bottom, mv.y()));
     }
     VectorRange Within(const VectorRange& other) const {
         return {std::max(left, other.left), std::min(right, other.right), std::max(top, other.top),
@@ -53,7 +55,7 @@ struct Search {
     s32 cost;
 
     // The block at the whole-sample part of a vector.
-    const u8* At(MotionVector mv) const { return origin.samples + (mv.y >> 2) * origin.stride + (mv.x >> 2); }
+    const u8* At(MotionVector mv) const { return origin.samples + (mv.y() >> 2) * origin.stride + (mv.x() >> 2); }
 
     bool Offer(MotionVector mv, s32 itsCost) {
         const bool better = itsCost < cost;
@@ -100,9 +102,9 @@ class SubSampleGrid {
     // At a vector with even components.
     Block At(MotionVector mv) const {
         const MotionVector offset = mv - anchor_;
-        const s32 column = offset.x >> 2, row = offset.y >> 2;
-        if (((offset.x | offset.y) & 2) == 0) return {whole_.samples + row * whole_.stride + column, whole_.stride};
-        const u8* const plane = !(offset.y & 2) ? planes_.h : !(offset.x & 2) ? planes_.v : planes_.c;
+        const s32 column = offset.x() >> 2, row = offset.y() >> 2;
+        if (((offset.x() | offset.y()) & 2) == 0) return {whole_.samples + row * whole_.stride + column, whole_.stride};
+        const u8* const plane = !(offset.y() & 2) ? planes_.h : !(offset.x() & 2) ? planes_.v : planes_.c;
         return {plane + (row + 1) * HalfPlanes::kStride + column + 1, HalfPlanes::kStride};
     }
 
@@ -115,7 +117,7 @@ class SubSampleGrid {
     // From a quarter sample to one of the two samples that it is the average of: on a diagonal those that are half
     // samples in one direction only.
     static MotionVector TowardsNearest(MotionVector mv) {
-        return MakeVector(mv.x & 1, (mv.y & 1) * ((mv.x ^ mv.y) & 2 ? 1 : -1));
+        return MotionVector(mv.x() & 1, (mv.y() & 1) * ((mv.x() ^ mv.y()) & 2 ? 1 : -1));
     }
 
  private:
@@ -144,7 +146,7 @@ void DiamondSearch(const H264EncInstance& inst, Search& search, std::initializer
                    const VectorRange& firstRange, Sad sad, VectorCost vectorCost) {
     static constexpr MotionVector kSmall[4] = {{-4, 0}, {0, -4}, {4, 0}, {0, 4}};
     static constexpr MotionVector kLarge[8] = {{0, 8}, {-4, 4}, {-8, 0}, {-4, -4}, {0, -8}, {4, -4}, {8, 0}, {4, 4}};
-    const auto whole = [](MotionVector mv) { return MakeVector(mv.x / 4 * 4, mv.y / 4 * 4); };
+    const auto whole = [](MotionVector mv) { return MotionVector(mv.x() / 4 * 4, mv.y() / 4 * 4); };
     const auto offer = [&](MotionVector mv) {
         return search.window.Contains(mv) && search.Offer(mv, sad(mv) + vectorCost(mv));
     };

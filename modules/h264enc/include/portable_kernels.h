@@ -35,7 +35,7 @@ ChromaPairKernel H264EncChromaUVMC8x8_c;
 ForwardKernel H264SubDCT4x4_c, H264SubDCT8x8_c, H264SubDCT16x16_c, H264EncSUB8x8DCT8_c;
 InverseKernel H264AddiDCT4x4_c, H264AddiDCT8x8_c, H264AddiDCT16x16_c, H264EncAddiDCT8x8I8_c, H264AddDC8x8_c;
 HadamardKernel IHadamard4x4_c, Hadamard4x4_c, Hadamard2x2_c;
-void Hadamard2x2UV_c(const s16* blocks, s16* out);  // of the DC coefficients of four U and four V blocks
+ChromaDcKernel Hadamard2x2UV_c;
 
 Quant4x4Kernel H264Quant4x4_c, H264Quant8x8_c;
 Quant4x4Kernel H264DCQuant2x2_c, H264DCQuant4x4_c;  // levels end at kMaxDcLevel

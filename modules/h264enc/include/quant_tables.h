@@ -24,6 +24,7 @@ using Quantiser8x8 = Quantiser<64>;
 // By QP, for inter [0] and intra [1] macroblocks.
 struct H264EncQuantTables {
     Quantiser4x4 blocks4x4[kMaxQp + 1][2];
+    Quantiser4x4 acOnly[kMaxQp + 1][2];  // makes the DC coefficient 0, for blocks that code it apart
     Quantiser8x8 blocks8x8[kMaxQp + 1][2];
 };
 extern const H264EncQuantTables kQuantTables;

@@ -47,7 +47,7 @@ TransformedBlock TransformDifference(Block cur, Block ref, s32 x, s32 y) {
     return {SumOfMagnitudes(values), values[0]};
 }
 
-s16 GetMedian_c(s16 a, s16 b, s16 c) {
+s32 GetMedian_c(s32 a, s32 b, s32 c) {
     return std::max(std::min(a, b), std::min(std::max(a, b), c));
 }
 
@@ -129,7 +129,7 @@ void PixAvg16x16_c(const u8* a, ptrdiff_t strideA, const u8* b, ptrdiff_t stride
 }
 
 MotionVector H264EncGetMedian_c(MotionVector a, MotionVector b, MotionVector c) {
-    return {GetMedian_c(a.x, b.x, c.x), GetMedian_c(a.y, b.y, c.y)};
+    return {GetMedian_c(a.x(), b.x(), c.x()), GetMedian_c(a.y(), b.y(), c.y())};
 }
 
 }  // namespace orv::h264enc

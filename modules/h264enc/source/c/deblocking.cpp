@@ -24,7 +24,7 @@ u8 Strength(const H264EncMBInfo& p, s32 blockP, const H264EncMBInfo& q, s32 bloc
     if (IsIntra(p.mbType) || IsIntra(q.mbType)) return intraStrength;
     if ((p.codedBlocks >> blockP | q.codedBlocks >> blockQ) & 1) return 2;
     const MotionVector difference = p.mv[QuarterOf(blockP)] - q.mv[QuarterOf(blockQ)];
-    return std::abs(difference.x) >= 4 || std::abs(difference.y) >= (field ? 2 : 4);
+    return std::abs(difference.x()) >= 4 || std::abs(difference.y()) >= (field ? 2 : 4);
 }
 
 void FindStrengths(const H264EncMBInfo& mb, const H264EncMBInfo* neighbour, Direction direction, bool field, u8* out) {

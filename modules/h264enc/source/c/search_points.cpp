@@ -21,7 +21,7 @@ void H264SquareSAD8Point_c(const u8* cur, const u8* win, ptrdiff_t stride, u16* 
     for (s32 y = 0; y < 3; ++y) {
         for (s32 x = 0; x < 3; ++x) {
             if (x == 1 && y == 1) continue;
-            const s32 bits = DifferenceBits(first.x + 4 * x) + DifferenceBits(first.y + 4 * y);
+            const s32 bits = DifferenceBits(first.x() + 4 * x) + DifferenceBits(first.y() + 4 * y);
             *costs++ =
                 static_cast<u16>(std::min(SAD16x16_c(cur, 16, win + y * stride + x, stride) + lambda * bits, 65535));
         }

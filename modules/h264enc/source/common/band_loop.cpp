@@ -206,6 +206,7 @@ class BandLoop {
         inst_.recon = picture_.MacroblockOf(picture_.recon, x, y);
         PrefetchAhead(inst_);
         LoadSource(inst_);
+        CopyPlane(inst_.recon.y - 1, picture_.lumaStride, inst_.leftLuma, 1, 1, 16);
         FindNeighbours(inst_, sliceStart_);
         if (picture_.fineFlatRuns && coder_.steered) FollowFlatRuns();
         mb_.lambda = H264EncLambdaTable[mb_.qp];

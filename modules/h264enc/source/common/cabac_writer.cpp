@@ -166,8 +166,8 @@ void CabacWriteOneMB_c(H264EncInstance& inst) {
     } else {
         for (u32 rest = PartitionStarts(mb.mbType); rest; rest &= rest - 1) {
             const s32 quarter = std::countr_zero(rest);
-            CabacMbMvdCpn(inst, quarter, 0, mb.mvd[quarter].x);
-            CabacMbMvdCpn(inst, quarter, 1, mb.mvd[quarter].y);
+            CabacMbMvdCpn(inst, quarter, 0, mb.mvd[quarter].x());
+            CabacMbMvdCpn(inst, quarter, 1, mb.mvd[quarter].y());
         }
     }
     if (mb.mbType != kI16x16) WriteCodedBlockPattern(inst);

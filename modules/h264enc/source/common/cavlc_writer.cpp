@@ -133,8 +133,8 @@ void WriteInterHeader(H264EncInstance& inst) {
     }
     for (u32 rest = PartitionStarts(mb.mbType); rest; rest &= rest - 1) {
         const MotionVector mvd = mb.mvd[std::countr_zero(rest)];
-        bits.Se(mvd.x);
-        bits.Se(mvd.y);
+        bits.Se(mvd.x());
+        bits.Se(mvd.y());
     }
     bits.Ue(kInterPatternNumber[mb.CodedBlockPattern()]);
     if (inst.picture.tools.Has(kToolTransform8x8) && mb.cbpLuma) bits.Flag(mb.transform8x8);

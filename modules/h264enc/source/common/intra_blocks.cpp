@@ -36,12 +36,11 @@ s32 ModeCost(const H264EncMBContext& mb, IntraMode mode, s32 predicted) {
 // Rows above another band are being written, so only what is available is read.
 u8* LoadNeighbours(const H264EncInstance& inst, u32 neighbours, NeighbourBuffer& buffer) {
     u8 *const work = buffer.Macroblock(), *const above = work - kNeighbourStride;
-    const ptrdiff_t stride = inst.picture.lumaStride;
-    const u8* const top = inst.recon.y - stride;
+    const u8* const top = inst.recon.y - inst.picture.lumaStride;
     if (neighbours & kTopLeft) above[-1] = top[-1];
     if (neighbours & kTop) std::memcpy(above, top, 16);
     if (neighbours & kTopRight) std::memcpy(above + 16, top + 16, 8);
-    CopyPlane(inst.recon.y - 1, stride, work - 1, kNeighbourStride, 1, 16);
+    CopyPlane(inst.leftLuma, 1, work - 1, kNeighbourStride, 1, 16);
     return work;
 }
 

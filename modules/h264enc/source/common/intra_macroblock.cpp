@@ -64,7 +64,7 @@ void TryIntra16x16PredModeSAD(H264EncInstance& inst, u32 neighbours) {
     H264EncMBContext& mb = inst.mb;
     auto& pred = inst.intra16x16;
     const u8* const top = inst.recon.y - inst.picture.lumaStride;
-    const auto left = LeftColumn<16>(inst.recon.y, inst.picture.lumaStride);
+    const u8* const left = inst.leftLuma;
     mb.intraSadCost = kUnbeatenCost;
     const auto offer = [&](s32 mode, s32 sad) {
         const s32 cost = sad + mb.lambda * kBitsOf16x16Mode[mode];
@@ -76,11 +76,11 @@ void TryIntra16x16PredModeSAD(H264EncInstance& inst, u32 neighbours) {
 
     if (neighbours & kLeft && neighbours & kTop) {
         s32 sads[3];
-        dsp.H264IntraPredict16x16HVDC(inst.source, left.data(), top, pred, sads);
+        dsp.H264IntraPredict16x16HVDC(inst.source, left, top, pred, sads);
         for (s32 mode = 0; mode < 3; ++mode)
             offer(mode, sads[mode]);
         if (!(neighbours & kTopLeft)) return;
-        dsp.H264IntraPredict16x16Plane(pred[kPlane16], 16, top, left.data(), top[-1]);
+        dsp.H264IntraPredict16x16Plane(pred[kPlane16], 16, top, left, top[-1]);
         measure(kPlane16);
     } else if (neighbours & kTop) {
         H264IntraPredict16x16DCTop_c(pred[kDc16], 16, top);
@@ -88,8 +88,8 @@ void TryIntra16x16PredModeSAD(H264EncInstance& inst, u32 neighbours) {
         measure(kDc16);
         measure(kVertical16);
     } else if (neighbours & kLeft) {
-        H264IntraPredict16x16DCLeft_c(pred[kDc16], 16, left.data());
-        dsp.H264IntraPredict16x16Horz(pred[kHorizontal16], 16, left.data());
+        H264IntraPredict16x16DCLeft_c(pred[kDc16], 16, left);
+        dsp.H264IntraPredict16x16Horz(pred[kHorizontal16], 16, left);
         measure(kDc16);
         measure(kHorizontal16);
     } else {

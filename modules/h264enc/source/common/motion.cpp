@@ -8,12 +8,12 @@ namespace {
 // The whole or half samples at a vector with even components; half samples go into the buffer.
 Block HalfGridBlock(Block origin, MotionVector mv, s32 size, u8* buffer) {
     const H264EncKernelTable& dsp = H264EncDspTable;
-    const u8* const src = origin.samples + (mv.y >> 2) * origin.stride + (mv.x >> 2);
-    if (((mv.x | mv.y) & 2) == 0) return {src, origin.stride};
+    const u8* const src = origin.samples + (mv.y() >> 2) * origin.stride + (mv.x() >> 2);
+    if (((mv.x() | mv.y()) & 2) == 0) return {src, origin.stride};
     HalfBlockKernel* const kernels[2][3] = {
         {dsp.Intp6TapHalfPel8x8H, dsp.Intp6TapHalfPel8x8V, dsp.Intp6TapHalfPel8x8C},
         {dsp.Intp6TapHalfPel16x16H, dsp.Intp6TapHalfPel16x16V, dsp.Intp6TapHalfPel16x16C}};
-    kernels[size == 16][(mv.y & 2) + (mv.x & 2) / 2 - 1](src, origin.stride, buffer, 16);
+    kernels[size == 16][(mv.y() & 2) + (mv.x() & 2) / 2 - 1](src, origin.stride, buffer, 16);
     return {buffer, 16};
 }
 
@@ -61,13 +61,13 @@ void PredictChroma(H264EncInstance& inst) {
     const ptrdiff_t stride = inst.picture.chromaStride;
     const H264EncPicture origin = inst.picture.MacroblockOf(inst.picture.reference, mb.x, mb.y);
     // Chroma of a bottom field lies a quarter of a sample below that of the top field.
-    const MotionVector fieldOffset = MakeVector(0, inst.picture.refersToFirstField ? 2 : 0);
-    const auto offsetOf = [&](MotionVector mv) { return (mv.y >> 3) * stride + (mv.x >> 3); };
+    const MotionVector fieldOffset = MotionVector(0, inst.picture.refersToFirstField ? 2 : 0);
+    const auto offsetOf = [&](MotionVector mv) { return (mv.y() >> 3) * stride + (mv.x() >> 3); };
     mb.chromaPred = inst.chroma[0];
     if (mb.mbType == kP16x16) {
         const MotionVector mv = mb.info->mv[0] + fieldOffset;
         return dsp.H264EncChromaUVMC8x8(origin.u + offsetOf(mv), origin.v + offsetOf(mv), stride, inst.chroma[0], 16,
-                                        mv.x, mv.y);
+                                        mv.x(), mv.y());
     }
     ChromaKernel* const predict = mb.mbType == kP16x8   ? dsp.McUVEighthPix8x4
                                   : mb.mbType == kP8x16 ? dsp.McUVEighthPix4x8
@@ -76,8 +76,8 @@ void PredictChroma(H264EncInstance& inst) {
         const s32 quarter = std::countr_zero(rest), x = quarter % 2 * 4, y = quarter / 2 * 4;
         const MotionVector mv = mb.info->mv[quarter] + fieldOffset;
         const ptrdiff_t offset = offsetOf(mv) + y * stride + x;
-        predict(origin.u + offset, stride, inst.chroma[0] + 16 * y + x, 16, mv.x, mv.y);
-        predict(origin.v + offset, stride, inst.chroma[0] + 16 * y + x + 8, 16, mv.x, mv.y);
+        predict(origin.u + offset, stride, inst.chroma[0] + 16 * y + x, 16, mv.x(), mv.y());
+        predict(origin.v + offset, stride, inst.chroma[0] + 16 * y + x + 8, 16, mv.x(), mv.y());
     }
 }
 

@@ -25,7 +25,7 @@ Search PartitionMotionSearch16x16(H264EncInstance& inst, Search& search) {
     H264EncDspTable.Intp2TapHalfPelALL18x18(grid.Corner(), search.origin.stride, inst.halfPlanes);
     const auto vectorCost = [&](MotionVector mv) {
         const MotionVector difference = mv - search.predictor;
-        return 2 * inst.mb.lambda * (std::abs(difference.x) + std::abs(difference.y));
+        return 2 * inst.mb.lambda * (std::abs(difference.x()) + std::abs(difference.y()));
     };
     RefineAround(search, kHalfSteps,
                  [&](MotionVector mv) { return H264Search16x16Sad(inst, grid.At(mv)) + vectorCost(mv); });

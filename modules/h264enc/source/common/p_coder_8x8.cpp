@@ -52,7 +52,8 @@ PartitionBests H264Search16x16_c(H264EncInstance& inst, Search& search) {
         return H264Search16x16SadPartition(inst, block, mv, bests);
     };
     const auto vectorCost = [&](MotionVector mv) {
-        return TableCost(inst.mvCosts, mv.x - search.predictor.x) + TableCost(inst.mvCosts, mv.y - search.predictor.y);
+        return TableCost(inst.mvCosts, mv.x() - search.predictor.x()) +
+               TableCost(inst.mvCosts, mv.y() - search.predictor.y());
     };
     const s32 width = inst.picture.mbWidth;
     DiamondSearch(

@@ -24,8 +24,8 @@ class FullSearch {
         : inst_(inst),
           search_(StartSearch(inst)),
           lambda_(inst.mb.lambda),
-          bitsX_(kDifferenceBits.data() + kLongestDifference - search_.predictor.x),
-          bitsY_(kDifferenceBits.data() + kLongestDifference - search_.predictor.y) {}
+          bitsX_(kDifferenceBits.data() + kLongestDifference - search_.predictor.x()),
+          bitsY_(kDifferenceBits.data() + kLongestDifference - search_.predictor.y()) {}
 
     // Leaves an inter macroblock with its luma prediction, and in intraCostP what its vector adds to the SATD.
     void InterMotionSearch16x16() {
@@ -38,14 +38,12 @@ class FullSearch {
             search_.window.Contains(mb.skipVector) && (search_.best == mb.skipVector || CheckOneSad());
         mb.intraCostP = skippable ? -kSkipBonusBits * lambda_ : VectorCost(search_.best);
         Use16x16Vector(mb, search_);
-        inst_.motion.horizontal += std::abs(search_.best.x);
-        inst_.motion.vertical += std::abs(search_.best.y);
+        inst_.motion.horizontal += std::abs(search_.best.x());
+        inst_.motion.vertical += std::abs(search_.best.y());
     }
 
  private:
-    static MotionVector Rounded(MotionVector mv) { return MakeVector((mv.x + 2) & ~3, (mv.y + 2) & ~3); }
-
-    s32 VectorCost(MotionVector mv) const { return lambda_ * (bitsX_[mv.x] + bitsY_[mv.y]); }
+    s32 VectorCost(MotionVector mv) const { return lambda_ * (bitsX_[mv.x()] + bitsY_[mv.y()]); }
     s32 Sad(Block block) const { return H264EncDspTable.SAD16x16(inst_.source, 16, block.samples, block.stride); }
     s32 SadAt(MotionVector mv) const { return Sad({search_.At(mv), search_.origin.stride}); }
     bool Offer(MotionVector mv, s32 sad) { return search_.Offer(mv, sad + VectorCost(mv)); }
@@ -60,7 +58,7 @@ class FullSearch {
 
     // The predictor, no motion, and the vectors around: those from here on are still the last picture's.
     void TryStartingPoints() {
-        const MotionVector start = search_.window.Clamp(Rounded(search_.predictor)), zero = {};
+        const MotionVector start = search_.window.Clamp(search_.predictor.Rounded()), zero = {};
         const s32 startSad = SadAt(start);
         Offer(start, startSad);
         search_.Offer(zero, std::max((start == zero ? startSad : SadAt(zero)) + VectorCost(zero) - 3 * lambda_, 0));
@@ -71,7 +69,7 @@ class FullSearch {
         s32 count = 0;
         for (const s32 distance : distances) {
             const H264EncMBInfo* const record = inst_.RecordInBand(distance);
-            fresh[count] = record ? Rounded(record->mv[0]) : zero;
+            fresh[count] = record ? record->mv[0].Rounded() : zero;
             count += (fresh[count] != zero) & (fresh[count] != start);
         }
         for (s32 i = 0; i < count; ++i)
@@ -82,7 +80,7 @@ class FullSearch {
     // How far the steps may lead from the best starting point: what 48 rows of 64 samples around it hold when they
     // begin at a multiple of 8.
     VectorRange LocalRange() const {
-        const s32 x = search_.best.x, y = search_.best.y, shift = x & 28;
+        const s32 x = search_.best.x(), y = search_.best.y(), shift = x & 28;
         const VectorRange range = shift == 0 ? VectorRange{x - 64, x + 64, y - 32, y + 32}
                                              : VectorRange{x - 44 - shift, x + 76 - shift, y - 44, y + 44};
         return range.Within(search_.window);
@@ -170,7 +168,7 @@ class FullSearch {
 
     s32 InterMBMCLumaSad(MotionVector mv, Block& prediction) {
         prediction = {search_.At(mv), search_.origin.stride};
-        if ((mv.x | mv.y) & 3) {
+        if ((mv.x() | mv.y()) & 3) {
             PredictLuma(search_.origin, mv, 16, inst_.interLuma[1]);
             prediction = {inst_.interLuma[1], 16};
         }

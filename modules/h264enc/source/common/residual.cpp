@@ -73,11 +73,11 @@ void EncodeMB16x16LumaI4x4(H264EncInstance& inst) {
     CopyPlane(work.Macroblock(), kNeighbourStride, inst.recon.y, inst.picture.lumaStride, 16, 16);
 }
 
-// Takes the DC coefficients out of the sixteen blocks, codes them and leaves what a decoder gets back, in raster order.
-void EncodeLumaDc(H264EncInstance& inst, s16* coeff, s16 (&dc)[16], const Quantiser4x4& quantiser) {
+// Codes the DC coefficients of the sixteen blocks and leaves what a decoder gets back, in raster order.
+void EncodeLumaDc(H264EncInstance& inst, const s16* coeff, s16 (&dc)[16], const Quantiser4x4& quantiser) {
     const H264EncKernelTable& dsp = H264EncDspTable;
     for (s32 block = 0; block < 16; ++block)
-        dc[kRasterOfBlock[block]] = std::exchange(coeff[16 * block], 0);
+        dc[kRasterOfBlock[block]] = coeff[16 * block];
     dsp.IHadamard4x4(dc);
     if (!H264DCQuant4x4_c(dc, quantiser)) inst.mb.codedDc |= kCodedLumaDc;
     (inst.picture.field ? dsp.ScanZigzag4x4Field : dsp.ScanZigzag4x4)(inst.mb.lumaDcLevels, dc);
@@ -104,7 +104,7 @@ void EncodeIntra16x16Luma(H264EncInstance& inst) {
     EncodeLumaDc(inst, coeff, dc, quantiser);
     for (s32 quadrant = 0; quadrant < 4; ++quadrant) {
         s16* const levels = coeff + 64 * quadrant;
-        const bool hasAc = !H264EncDspTable.H264Quant8x8(levels, quantiser);
+        const bool hasAc = !H264EncDspTable.H264Quant8x8(levels, kQuantTables.acOnly[mb.qp][true]);
         if (hasAc) {
             ScanQuadrant(inst, quadrant, levels, 1);
             mb.cbpLuma = 15;
@@ -163,38 +163,38 @@ void EncodeMB16x16Luma(H264EncInstance& inst) {
         EncodeInterLuma(inst);
 }
 
-void EncodeChromaPlane(H264EncInstance& inst, s32 plane, const Quantiser4x4& quantiser) {
+// From the coefficients of a plane and its transformed DC coefficients.
+void EncodeChromaPlane(H264EncInstance& inst, s32 plane, s16* levels, s16* dc) {
     const H264EncKernelTable& dsp = H264EncDspTable;
     H264EncMBContext& mb = inst.mb;
-    const u8* const pred = mb.chromaPred + 8 * plane;
+    const s32 qp = h264::kChromaQp[mb.qp];
+    const Quantiser4x4& quantiser = kQuantTables.blocks4x4[qp][IsIntra(mb.mbType)];
     u8* const dst = plane ? inst.recon.v : inst.recon.u;
-    CopyPlane(pred, 16, dst, inst.picture.chromaStride, 8, 8);
-
-    alignas(16) s16 levels[64], dc[4];
-    dsp.H264SubDCT8x8(inst.sourceChroma + 8 * plane, 16, pred, 16, levels);
-    for (s32 block = 0; block < 4; ++block)
-        dc[block] = std::exchange(levels[16 * block], 0);
-    dsp.Hadamard2x2(dc);
-    const bool hasDc = !dsp.H264DCQuant2x2(dc, quantiser);
-    dsp.ScanZigzag2x2(mb.chromaDcLevels[plane], dc);
+    CopyPlane(mb.chromaPred + 8 * plane, 16, dst, inst.picture.chromaStride, 8, 8);
 
     u8* const counts = mb.nzCache + kChromaInCache[plane];
-    const bool hasAc = !dsp.H264Quant8x8(levels, quantiser) &&
+    const bool hasDc = !dsp.H264DCQuant2x2(dc, quantiser);
+    const bool hasAc = !dsp.H264Quant8x8(levels, kQuantTables.acOnly[qp][IsIntra(mb.mbType)]) &&
                        ScanArea(inst.picture, levels, 1, mb.chromaLevels[plane], counts) >= kChromaWorthCoding;
     if (!hasAc) SetCounts(counts, 0);
     if (!hasAc && !hasDc) return;
 
     if (hasDc) mb.codedDc |= kCodedCbDc << plane;
     mb.cbpChroma = std::max(mb.cbpChroma, hasAc ? 2u : 1u);
+    dsp.ScanZigzag2x2(mb.chromaDcLevels[plane], dc);
     dsp.Hadamard2x2(dc);
     H264DCDequant2x2_c(dc, dc, quantiser);
     ReconstructWithDc(levels, hasAc, dc, quantiser, dst, inst.picture.chromaStride);
 }
 
 void EncodeMB8x8Chroma(H264EncInstance& inst) {
-    const Quantiser4x4& quantiser = kQuantTables.blocks4x4[h264::kChromaQp[inst.mb.qp]][IsIntra(inst.mb.mbType)];
+    alignas(16) s16 coeff[2 * 64], dc[2 * 4];
     for (s32 plane = 0; plane < 2; ++plane)
-        EncodeChromaPlane(inst, plane, quantiser);
+        H264EncDspTable.H264SubDCT8x8(inst.sourceChroma + 8 * plane, 16, inst.mb.chromaPred + 8 * plane, 16,
+                                      coeff + 64 * plane);
+    H264EncDspTable.Hadamard2x2UV(coeff, dc);
+    for (s32 plane = 0; plane < 2; ++plane)
+        EncodeChromaPlane(inst, plane, coeff + 64 * plane, dc + 4 * plane);
 }
 
 }  // namespace

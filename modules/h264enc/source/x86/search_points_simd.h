@@ -60,7 +60,7 @@ void H264SquareSAD8Point(const u8* cur, const u8* win, ptrdiff_t stride, u16* co
     const Vector first = four(0), second = four(4);
     const Vector sads = _mm_add_epi16(_mm_unpacklo_epi64(first, second), _mm_unpackhi_epi64(first, second));
 
-    const Vector x = BitsAround(centre.x - predictor.x), y = BitsAround(centre.y - predictor.y);
+    const Vector x = BitsAround(centre.x() - predictor.x()), y = BitsAround(centre.y() - predictor.y());
     const Vector bits = _mm_packs_epi32(
         _mm_add_epi32(_mm_shuffle_epi32(x, _MM_SHUFFLE(0, 2, 1, 0)), _mm_shuffle_epi32(y, _MM_SHUFFLE(1, 0, 0, 0))),
         _mm_add_epi32(_mm_shuffle_epi32(x, _MM_SHUFFLE(2, 1, 0, 2)), _mm_shuffle_epi32(y, _MM_SHUFFLE(2, 2, 2, 1))));

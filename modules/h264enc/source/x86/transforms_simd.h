@@ -115,6 +115,25 @@ void Hadamard4x4(s16* values) {
                                                 reinterpret_cast<Vector>(v[y + 1] >> kShift)));
 }
 
+// Two blocks of four words.
+inline Vector Hadamard2x2Pair(Vector values) {
+    const Words across = AsWords(_mm_shufflehi_epi16(_mm_shufflelo_epi16(values, 0xB1), 0xB1));
+    const Words rows = across + AsWords(values) * Words{1, -1, 1, -1, 1, -1, 1, -1};
+    return AsVector(AsWords(_mm_shuffle_epi32(AsVector(rows), 0xB1)) + rows * Words{1, 1, -1, -1, 1, 1, -1, -1});
+}
+
+void Hadamard2x2(s16* values) {
+    Store8(values, Hadamard2x2Pair(Load8(values)));
+}
+
+void Hadamard2x2UV(const s16* blocks, s16* out) {
+    const auto two = [&](s32 block) {
+        return _mm_unpacklo_epi16(LoadAligned16(blocks + 16 * block), LoadAligned16(blocks + 16 * block + 16));
+    };
+    Store16(out, Hadamard2x2Pair(
+                     _mm_unpacklo_epi64(_mm_unpacklo_epi32(two(0), two(2)), _mm_unpacklo_epi32(two(4), two(6)))));
+}
+
 void InstallTransforms(H264EncKernelTable& table) {
     table.H264SubDCT4x4 = H264SubDCT4x4;
     table.H264SubDCT8x8 = H264SubDCT8x8;
@@ -127,6 +146,8 @@ void InstallTransforms(H264EncKernelTable& table) {
     table.H264AddDC8x8 = H264AddDC8x8;
     table.IHadamard4x4 = Hadamard4x4<1>;
     table.Hadamard4x4 = Hadamard4x4<0>;
+    table.Hadamard2x2 = Hadamard2x2;
+    table.Hadamard2x2UV = Hadamard2x2UV;
 }
 
 }  // namespace

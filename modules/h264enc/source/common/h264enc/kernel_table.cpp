@@ -53,6 +53,7 @@ constexpr H264EncKernelTable kPortableKernels = {
     .IHadamard4x4 = IHadamard4x4_c,
     .Hadamard4x4 = Hadamard4x4_c,
     .Hadamard2x2 = Hadamard2x2_c,
+    .Hadamard2x2UV = Hadamard2x2UV_c,
     .H264Quant4x4 = H264Quant4x4_c,
     .H264Quant8x8 = H264Quant8x8_c,
     .H264DCQuant2x2 = H264DCQuant2x2_c,

@@ -44,7 +44,9 @@ constexpr H264EncQuantTables MakeTables() {
     H264EncQuantTables tables{};
     for (s32 qp = 0; qp <= kMaxQp; ++qp) {
         for (s32 intra = 0; intra < 2; ++intra) {
-            tables.blocks4x4[qp][intra] = CalculateQuantParam(qp, intra);
+            tables.acOnly[qp][intra] = tables.blocks4x4[qp][intra] = CalculateQuantParam(qp, intra);
+            tables.acOnly[qp][intra].scale[0] = 0;
+            tables.acOnly[qp][intra].deadZone[0] = INT16_MAX;
             tables.blocks8x8[qp][intra] = CalculateQuant8Param(qp, intra);
         }
     }
