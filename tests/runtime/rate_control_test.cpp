@@ -26,13 +26,14 @@ class ModelEncoder {
     void Feed(s32 frames, double rowBits) {
         bits = coded = 0;
         for (s32 i = 0; i < frames; ++i) {
-            if (!Picture(total_ % 50 == 0, false, rowBits)) continue;
+            if (!Picture(total_ % keyInterval == 0, false, rowBits)) continue;
             if (rc.picturesPerFrame == 2) Picture(false, true, rowBits);
             ++coded, ++total_;
         }
     }
 
     RateControl rc;
+    s32 keyInterval = 50;
     s64 bits = 0, coded = 0;
 
  private:
@@ -71,6 +72,18 @@ TEST(RateControl, HoldsTheBitrateInEveryMode) {
             encoder.Feed(500, upper / 200.0);  // the initial QP is far off
             encoder.Feed(250, upper / 200.0);
             EXPECT_NEAR(static_cast<double>(encoder.bits) / 10, upper, upper / 10.0) << lower << " to " << upper;
+        }
+    }
+}
+
+TEST(RateControl, KeyPicturesCloseTogetherDoNotRunAway) {
+    for (const s32 lower : {1000000, 999999}) {
+        for (const s32 interval : {1, 2, 3}) {
+            ModelEncoder encoder(lower, 1000000, 25, 25);
+            encoder.keyInterval = interval;
+            encoder.Feed(250, 3000);
+            encoder.Feed(500, 3000);
+            EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", every " << interval;
         }
     }
 }

@@ -34,12 +34,19 @@ bool DropsFrame(RateControl& rc, bool key) {
     return false;
 }
 
+// Key pictures are finer than the others, but only while the bucket can pay for it: close together they would otherwise
+// drive each other down to the least QP.
+s32 AverageModeKeyQp(const RateControl& rc, s32 qp) {
+    if (BucketNearlyFull(rc)) return std::max(qp, rc.currentQp) + 1;
+    return rc.picturesSinceKey > 1 ? qp - 3 : qp - BucketNearlyEmpty(rc);
+}
+
 // Follows the pictures since the last key picture; also sets how far the rows may go above it.
 s32 KeyPictureQp(RateControl& rc) {
     const s32 mean = static_cast<s32>(rc.qpSumSinceKey / rc.picturesSinceKey);
     s32 qp = rc.mode == RateMode::kAverage ? std::min(mean, rc.currentQp) : mean;
-    // Right after a change of parameters there is nothing to take the mean of.
-    if (rc.failed || rc.qpSumSinceKey == 0) qp = rc.currentQp;
+    // Right after a change of parameters or another key picture there is nothing to take the mean of.
+    if (rc.failed || rc.picturesSinceKey == 1) qp = rc.currentQp;
     if (rc.keyFloorIsInitial) qp = std::max(qp, rc.initialQp);
 
     if (rc.keySizeMode == kKeySizeNearlyFixedQp) rc.upperOffset = 1;
@@ -47,7 +54,7 @@ s32 KeyPictureQp(RateControl& rc) {
         rc.upperOffset = 0;
     else
         qp = std::max(qp, rc.keyQpFloor);
-    if (rc.mode == RateMode::kAverage) qp -= 3;
+    if (rc.mode == RateMode::kAverage) qp = AverageModeKeyQp(rc, qp);
     return rc.fixedKeyQp >= 0 ? rc.fixedKeyQp : qp;
 }
 
@@ -170,7 +177,7 @@ s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
 s32 DampQpChange(const RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
     const RateControl::Bucket& bucket = rc.bucket;
     if (wanted <= averageQp) return BucketNearlyEmpty(rc) ? wanted : averageQp;
-    if (bucket.fullness > 2 * bucket.size / 3 || wanted <= bucket.smoothedQp / 65536) return wanted;
+    if (BucketNearlyFull(rc) || wanted <= bucket.smoothedQp / 65536) return wanted;
     const s64 tolerated = ScaleBits(2 * bucket.size - bucket.fullness, bucket.pictureTarget, bucket.size);
     return tolerated > bits ? averageQp : wanted - 1;
 }

@@ -21,4 +21,8 @@ inline bool BucketNearlyEmpty(const RateControl& rc) {
     return rc.bucket.fullness < rc.bucket.size / rc.frameRate / 2;
 }
 
+inline bool BucketNearlyFull(const RateControl& rc) {
+    return rc.bucket.fullness > 2 * rc.bucket.size / 3;
+}
+
 }  // namespace orv

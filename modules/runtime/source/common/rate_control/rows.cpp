@@ -21,21 +21,22 @@ s32 Qstep(s32 qp) {
     return kRcQstepTable[Clip3(0, 51, qp)];
 }
 
-// The row's share of the remaining bits. The quotient is taken with as many fractional bits as 31 bits leave.
-s32 CalcTargetBits(const RateControl& rc, s32 row) {
-    if (rc.remainingBits <= 0) return 0;
-    const s64 weight = rc.rows[row].weight;
-    const s32 sign = (weight < 0) != (rc.remainingWeight < 0) ? -1 : 1;
-    const s64 divisor = std::abs(rc.remainingWeight);
-    if (divisor == 0) return sign * INT32_MAX;
-    const s64 larger = std::max(rc.remainingBits, std::abs(weight));
-    const s64 smaller = std::min(rc.remainingBits, std::abs(weight));
+// About x * y / z, within 32 bits. The quotient is taken with as many fractional bits as 31 bits leave.
+s32 MulDivScaled(s64 x, s64 y, s64 z) {
+    const s32 sign = ((x < 0) != (y < 0)) != (z < 0) ? -1 : 1;
+    if (z == 0) return sign * INT32_MAX;
+    const s64 larger = std::max(std::abs(x), std::abs(y)), smaller = std::min(std::abs(x), std::abs(y));
     s32 headroom = 1;
-    while (smaller >> (headroom - 1) > divisor)
+    while (smaller >> (headroom - 1) > std::abs(z))
         ++headroom;
     const s32 shift = std::max(31 - static_cast<s32>(std::bit_width(static_cast<u64>(larger))) - headroom, 0);
-    return sign *
-           static_cast<s32>(std::min<s64>(ScaleBits(smaller, (larger << shift) / divisor, s64{1} << shift), INT32_MAX));
+    const s64 result = ScaleBits(smaller, (larger << shift) / std::abs(z), s64{1} << shift);
+    return sign * static_cast<s32>(std::min<s64>(result, INT32_MAX));
+}
+
+// The row's share of the remaining bits.
+s32 CalcTargetBits(const RateControl& rc, s32 row) {
+    return rc.remainingBits > 0 ? MulDivScaled(rc.remainingBits, rc.rows[row].weight, rc.remainingWeight) : 0;
 }
 
 // One step for each eighth by which the row missed its expected bits.
