@@ -1,7 +1,6 @@
 #include "h264enc/recorder.h"
 
-#include <cmath>
-#include <cstring>
+#include <algorithm>
 
 #include "common/base/copy_plane.h"
 
@@ -11,20 +10,26 @@ namespace {
 constexpr size_t kGuardBytes = 64;
 constexpr u8 kGuard = 0xA5;
 
-s32 Texture(double x, double y) {
-    return static_cast<s32>(128 + 50 * std::sin(x / 5 + std::sin(y / 9)) + 40 * std::sin(y / 3.5) * std::sin(x / 23) +
-                            15 * std::sin(x * 1.3 + y * 0.9));
+// Rounded like a sine, from -64 to 64, with a period of 256.
+s32 Wave(s32 phase) {
+    const s32 height = (phase & 127) * (128 - (phase & 127)) / 64;
+    return phase & 128 ? -height : height;
+}
+
+// At a position in quarter samples.
+s32 Texture(s32 x, s32 y) {
+    return 128 + Wave(2 * x + Wave(y) / 2) * 3 / 4 + Wave(3 * y) * Wave(x / 2) / 100 + Wave(13 * x + 9 * y) / 4;
 }
 
 s32 SampleOf(Scene scene, s32 x, s32 y, s32 time, std::minstd_rand& random) {
     if (scene == Scene::kNoise) return static_cast<s32>(random() >> 8 & 255);
     if (scene == Scene::kCard) return (x / 16 + y / 16 + time / 2) % 2 * 255;
-    if (scene == Scene::kStill) return Texture(x, y);
-    const double speed = scene == Scene::kRacing ? 7.0 * (time % 2 ? time : -time) : time;
+    if (scene == Scene::kStill) return Texture(4 * x, 4 * y);
+    const s32 speed = scene == Scene::kRacing ? 7 * (time % 2 ? time : -time) : time;
     const s32 patch = (x / 24 * 5 + y / 24 * 3) % 8;
-    if (patch == 0) return Texture(x - 2.5 * speed, y + 1.25 * speed);
+    if (patch == 0) return Texture(4 * x - 10 * speed, 4 * y + 5 * speed);
     if (patch == 3) return 60 + time * 37 % 100 + (x + time * y) % 16 / 8 * (time % 3) * 30;
-    return Texture(x + 1.25 * speed, y - 0.75 * speed);
+    return Texture(4 * x + 5 * speed, 4 * y - 3 * speed);
 }
 
 Bytes Reconstruction(const H264EncHandle& encoder) {

@@ -1,7 +1,7 @@
 // Parameter sets, slice headers and the two private SEI messages. Those that end their unit return 0 or an error code.
 #pragma once
 
-#include "common/md5/md5.h"
+#include "common/sei/private_data.h"
 #include "h264enc/include/nal_writer.h"
 #include "h264enc/include/picture.h"
 
@@ -14,9 +14,9 @@ void SliceHeaderWrite_c(H264EncBitWriter& writer, const PictureSetup& picture, s
 // Names the VidImageType of the pictures.
 u32 UserDataWrite_c(H264EncBitWriter& writer, s32 structure);
 
-// Decoders take the last 48 bytes of a picture for the digest's message, so it has exactly these: a packet is filled up
-// with zeros, and what emulation prevention pushes beyond them is lost. `noise` fills four bytes that mean nothing.
-constexpr s32 kDigestMessageBytes = 48;
+// Decoders take the last kDigestUnitBytes of a picture for the digest's message, so it has exactly these: a packet is
+// filled up with zeros, and what emulation prevention pushes beyond them is lost. `noise` fills four bytes that mean
+// nothing.
 void Md5CheckDataWrite(const Md5Digest& digest, u32 noise, bool packets, u8* out);
 
 }  // namespace orv::h264enc

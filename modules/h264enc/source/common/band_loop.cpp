@@ -156,7 +156,11 @@ class BandLoop {
     }
 
     u32 BitStreamSliceEnd_c() {
-        if (cabac_) return AppendUnit(inst_.writer, inst_.cabac.coder.Finish());
+        return cabac_ ? AppendUnit(inst_.writer, inst_.cabac.coder.Finish()) : TerminatePSlice_c();
+    }
+
+    // A CAVLC slice may end with skipped macroblocks.
+    u32 TerminatePSlice_c() {
         if (inst_.skipRun > 0) inst_.writer.bits.Ue(static_cast<u32>(inst_.skipRun));
         return EndUnit(inst_.writer);
     }

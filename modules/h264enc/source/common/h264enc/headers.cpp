@@ -150,14 +150,14 @@ void Md5CheckDataWrite(const Md5Digest& digest, u32 noise, bool packets, u8* out
     std::replace(data + kFirstHalf, data + kSecondHalf + 2, u8{0}, u8{0xFF});
     std::memcpy(data + kSecondHalf + 2, digest.data() + 8, 8);
 
-    u8 work[kDigestMessageBytes], message[2 * kDigestMessageBytes] = {};
+    u8 work[kDigestUnitBytes], message[2 * kDigestUnitBytes] = {};
     H264EncBitWriter writer = {};
     writer.work = work;
     writer.workBytes = sizeof(work);
     writer.packets = packets;
     BitStreamInit_c(writer, message, sizeof(message));
     WriteUserData(writer, data);
-    std::memcpy(out, message, kDigestMessageBytes);
+    std::memcpy(out, message, kDigestUnitBytes);
 }
 
 }  // namespace orv::h264enc

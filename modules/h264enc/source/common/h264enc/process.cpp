@@ -136,6 +136,14 @@ void DeblockFrame(const H264EncHandle& encoder, const PictureSetup& picture) {
     }
 }
 
+// What each thread does for a picture. A band that fails is finished too: nobody waits for its rows.
+void H264EncoderProcessProc(const H264EncHandle& encoder, s32 band) {
+    H264EncInstance& inst = *encoder.instances[band];
+    inst.result = H264EncoderProcessKern(inst, band == 0);
+    inst.progress.Finish();
+    if (inst.filtersOwnRows && inst.result == 0) DeblockFrame(encoder, inst.picture);
+}
+
 void PrepareBands(H264EncHandle& encoder, const PictureSetup& picture, const PictureOutput& output) {
     const s32 bands = encoder.layout.bands, rows = picture.mbHeight / bands;
     for (s32 band = 0; band < bands; ++band) {
@@ -180,12 +188,7 @@ u32 JoinBands(const H264EncHandle& encoder, PictureOutput& output) {
 
 u32 CodeBands(H264EncHandle& encoder, const PictureSetup& picture, PictureOutput& output) {
     PrepareBands(encoder, picture, output);
-    encoder.workers.Run([&](s32 band) {
-        H264EncInstance& inst = *encoder.instances[band];
-        inst.result = H264EncoderProcessKern(inst, band == 0);
-        inst.progress.Finish();
-        if (inst.filtersOwnRows && inst.result == 0) DeblockFrame(encoder, picture);
-    });
+    encoder.workers.Run([&](s32 band) { H264EncoderProcessProc(encoder, band); });
     u32 error = 0;
     s32 failedBands = 0;
     for (s32 band = 0; band < encoder.layout.bands; ++band) {
@@ -223,8 +226,8 @@ u32 H264EncoderProcessInternal(H264EncHandle& encoder, PictureSetup picture, Pic
 
 u32 AppendDigest(H264EncHandle& encoder, PictureOutput& output) {
     u32 error =
-        kDigestMessageBytes > encoder.layout.outputLimit - output.bytes ? kErrors["ERR_VID_H264ENC_MAX_FRAME_LEN"] : 0;
-    if (!error && encoder.packets) error = EnterPacket(output, kDigestMessageBytes);
+        kDigestUnitBytes > encoder.layout.outputLimit - output.bytes ? kErrors["ERR_VID_H264ENC_MAX_FRAME_LEN"] : 0;
+    if (!error && encoder.packets) error = EnterPacket(output, kDigestUnitBytes);
     if (error) {
         RateControlAfterFailure(encoder.rateControl, 0);
         return error;
@@ -232,7 +235,7 @@ u32 AppendDigest(H264EncHandle& encoder, PictureOutput& output) {
     encoder.noise = encoder.noise * 1664525 + 1013904223;  // a linear congruential generator
     Md5CheckDataWrite(Md5::Of(output.data, static_cast<size_t>(output.bytes)), encoder.noise, encoder.packets,
                       output.data + output.bytes);
-    output.bytes += kDigestMessageBytes;
+    output.bytes += kDigestUnitBytes;
     return 0;
 }
 
