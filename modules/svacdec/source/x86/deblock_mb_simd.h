@@ -193,7 +193,7 @@ inline void DeblockMb(const SVACDecSliceContext& context) {
     const ptrdiff_t stride = context.tCurPic.l32YStride, chromaStride = context.tCurPic.l32UVStride;
     u8 *const luma = context.pu8MbY, *const u = context.pu8MbU, *const v = context.pu8MbV;
 
-    // Chroma goes between the luma edges, which have to wait for each other's stores.
+    // Chroma goes between the two directions, while the luma stores of the first get done.
     SVACDecFilterLumaVer<true>(luma, stride, slice, mb.u8QpEdgeLeft, mb.u8BsVer);
     for (s32 x = 4; x < 16; x += 4)
         SVACDecFilterLumaVer<false>(luma + x, stride, slice, mb.u8Qp, mb.u8BsVer + x);

@@ -45,15 +45,18 @@ void PlanParts(MemoryPlan& plan, const SVACDecConfig& config, SVACDecMTDecoder* 
         DecOutputPlan(plan, decoder ? &decoder->tOutput : nullptr, config.l32CodedWidth, config.l32CodedHeight);
 }
 
+void SVACDecWorkerThread(void* member) {
+    SVACDecRunPicture(*static_cast<SVACDecSubDecoder*>(member));
+}
+
 bool SVACDecCreateSubDecoders(SVACDecMTDecoder& decoder) {
     void* members[FrameRing::kMaxMembers];
     for (s32 i = 0; i < decoder.tConfig.l32SubDecoderNum; ++i) {
         members[i] = std::construct_at(decoder.ptSubDecoder[i]);
         decoder.ptSubDecoder[i]->pu8Bitstream = decoder.pu8Bitstream[i];
     }
-    const auto run = [](void* member) { SVACDecRunPicture(*static_cast<SVACDecSubDecoder*>(member)); };
     decoder.l32Threading = decoder.tConfig.l32MTEnabled;
-    return !decoder.l32Threading || decoder.tRing.Open(run, members, decoder.tConfig.l32SubDecoderNum);
+    return !decoder.l32Threading || decoder.tRing.Open(SVACDecWorkerThread, members, decoder.tConfig.l32SubDecoderNum);
 }
 
 u32 Start(const VidDecParam& param, SVACDecMTDecoder& decoder) {
@@ -142,7 +145,7 @@ u32 SVACDecoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 }
 
 // What hosts of the 32-bit library reckon with; an instance there needs no more.
-s64 CustomaryMemSize(const SVACDecConfig& config, s64 maxWidth) {
+s64 PromisedMemSize(const SVACDecConfig& config, s64 maxWidth) {
     const s64 width = config.l32CodedWidth, height = config.l32CodedHeight, columns = width / 16, rows = height / 16;
     const s64 buffer = config.l32InputBufSize + 16;
     const s64 neighbours =
@@ -159,7 +162,7 @@ u32 SVACDecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     SVACDecMTDecoder* none = nullptr;
     plan.Block(none, 1);
     PlanParts(plan, config, nullptr);
-    const s64 size = std::max(CustomaryMemSize(config, param->tCodec.l32MaxWidth), plan.Bytes());
+    const s64 size = std::max(PromisedMemSize(config, param->tCodec.l32MaxWidth), plan.Bytes());
     if (size > std::numeric_limits<s32>::max()) return kError;
     *bytes = static_cast<s32>(size);
     return 0;
