@@ -30,6 +30,7 @@ class DamagedStreams : public testing::TestWithParam<StreamCase> {
         // From here on a write past a picture is one past the buffer.
         width_ = AlignUp(std::ranges::max(pictures_, {}, &HostPicture::width).width, 16);
         height_ = AlignUp(std::ranges::max(pictures_, {}, &HostPicture::height).height, 16);
+        if (GetParam().FullerPlanes()) height_ *= 2;  // frames are counted as 4:2:0
     }
 
     Result Decode(const std::vector<Bytes>& units, s32 workers) const {

@@ -27,11 +27,11 @@ inline constexpr DecoderRow kDecoderRows[] = {
 
     // {.folder = "h265", .ending = ".265", .stopsAtErrors = true},
 
-    // {.folder = "mpeg4", .ending = ".m4v", .portableTransforms = true},
+    {.folder = "mpeg4", .ending = ".m4v", .portableTransforms = true},
 
     {.folder = "h263", .ending = ".263", .portableTransforms = true},
 
-    // {.folder = "mpeg2", .ending = ".m2v", .stockFormat = "mpegvideo"},
+    {.folder = "mpeg2", .ending = ".m2v", .noticesCuts = false, .stockFormat = "mpegvideo"},
 
     {.folder = "svac", .ending = ".svac"},
 
@@ -43,6 +43,7 @@ enum class Outcome {
     kExact,
     kRefused,       // no picture, and this error first
     kSomePictures,  // what comes out is among the sums, in their order
+    kRepeated,      // a picture that is not coded comes out once more, where the sums have nothing
     kOtherSamples,  // as many pictures as sums; the decoder's own tests look at them
 };
 
@@ -62,6 +63,7 @@ inline constexpr SpecialStream kSpecialStreams[] = {
     {"open-gop.265", Outcome::kSomePictures},
 
     {"08-rate-control.m4v", Outcome::kOtherSamples},  // its pictures at quantiser 31 pass the post-filter
+    {"real-demo.m4v", Outcome::kRepeated},
 
     {"22-osd-text.svac2", Outcome::kOtherSamples},
 };
@@ -71,6 +73,11 @@ struct StreamCase {
     Path file;
 
     std::vector<Bytes> Units() const { return CutStream(row->Format(), ReadFile(file)); }
+    // How many planes of luma's size a picture fills when its chroma is fuller than 4:2:0, else 0.
+    size_t FullerPlanes() const {
+        const std::string name = file.stem();
+        return name.ends_with("chroma-422") ? 2 : name.ends_with("chroma-444") ? 3 : 0;
+    }
     SpecialStream Special() const {
         for (const SpecialStream& special : kSpecialStreams)
             if (file.filename() == special.name) return special;

@@ -37,8 +37,7 @@ void ExpectNearStockPictures(const StreamCase& stream, const std::vector<HostPic
     const Bytes stock = StockDecode(ReadFile(stream.file), "-f " + std::string(stream.row->stockFormat)).pictures;
     ASSERT_FALSE(pictures.empty());
     // Such streams come out as 4:2:0: their luma is compared.
-    const std::string name = stream.file.stem();
-    const size_t fullerPlanes = name.ends_with("422") ? 2 : name.ends_with("444") ? 3 : 0;
+    const size_t fullerPlanes = stream.FullerPlanes();
     size_t offset = 0;
     for (const HostPicture& picture : InDisplayOrder(pictures)) {
         const size_t luma = static_cast<size_t>(picture.width * picture.height);
@@ -62,10 +61,13 @@ void Judge(const StreamCase& stream, const DecoderHost& host) {
     if (special.outcome == Outcome::kSomePictures) return ExpectAmongSums(sums, host.pictures);
     EXPECT_EQ(std::vector<std::string>(), host.errors);
     if (stream.row->stockFormat) return ExpectNearStockPictures(stream, host.pictures);
+    std::vector<HostPicture> pictures = host.pictures;
+    if (special.outcome == Outcome::kRepeated)
+        std::erase_if(pictures, [](const HostPicture& picture) { return picture.type == VID_PICTURE_SKIPPED; });
     if (special.outcome == Outcome::kOtherSamples || (stream.row->portableTransforms && kProcessorLevel == "portable"))
-        EXPECT_EQ(std::max<size_t>(sums.size(), 1), host.pictures.size());
+        EXPECT_EQ(std::max<size_t>(sums.size(), 1), pictures.size());
     else
-        ExpectSums(sums, host.pictures);
+        ExpectSums(sums, pictures);
 }
 
 class Streams : public testing::TestWithParam<StreamCase> {};
