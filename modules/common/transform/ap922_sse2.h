@@ -12,7 +12,7 @@ struct Ap922RowTable {
     alignas(16) s16 pairs[4][8];
 };
 
-consteval Ap922RowTable Ap922InverseTable(const Ap922Factors& f) {
+constexpr Ap922RowTable Ap922InverseTable(const Ap922Factors& f) {
     const auto n = [](s16 factor) { return static_cast<s16>(-factor); };
     return {{{f.c4, f.c2, f.c4, f.c6, f.c4, n(f.c6), f.c4, n(f.c2)},        // x0, x2
              {f.c4, f.c6, n(f.c4), n(f.c2), n(f.c4), f.c2, f.c4, n(f.c6)},  // x4, x6
@@ -20,7 +20,7 @@ consteval Ap922RowTable Ap922InverseTable(const Ap922Factors& f) {
              {f.c5, f.c7, n(f.c1), n(f.c5), f.c7, f.c3, f.c3, n(f.c1)}}};   // x5, x7
 }
 
-consteval Ap922RowTable Ap922ForwardTable(const Ap922Factors& f) {
+constexpr Ap922RowTable Ap922ForwardTable(const Ap922Factors& f) {
     const auto n = [](s16 factor) { return static_cast<s16>(-factor); };
     return {{{f.c4, f.c4, f.c1, f.c3, f.c2, f.c6, f.c3, n(f.c7)},           // s0, s1, d0, d1 for outputs 0 to 3
              {f.c4, f.c4, f.c5, f.c7, n(f.c6), n(f.c2), n(f.c1), n(f.c5)},  // s2, s3, d2, d3
