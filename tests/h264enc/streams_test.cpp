@@ -19,7 +19,7 @@ std::vector<s32> UnitTypes(const Bytes& picture, bool packets = false) {
 }
 
 void EncodeEveryScene(Recorder& recorder) {
-    for (const Scene scene : {Scene::kMoving, Scene::kRacing, Scene::kCard, Scene::kNoise, Scene::kStill})
+    for (const Scene scene : test::kScenes)
         recorder.EncodeMany(scene, 3);
 }
 
@@ -69,7 +69,7 @@ TEST(H264EncStreams, PicturesCloseToTheirSourceAlsoInFields) {
     for (const u32 flags : kAllFlags) {
         Recorder recorder(WithQp(WithFields(Record(64, 64, flags)), 10));
         recorder.EncodeMany(Scene::kMoving, 3);
-        const Bytes source = MakePicture(Scene::kMoving, 64, 64, 2);
+        const Bytes source = test::MakePicture(Scene::kMoving, 64, 64, 2);
         EXPECT_TRUE(std::equal(source.begin(), source.end(), recorder.reconstructions[2].begin(), [](s32 a, s32 b) {
             return std::abs(a - b) <= 5;
         })) << flags;
