@@ -35,7 +35,7 @@ inline constexpr DecoderRow kDecoderRows[] = {
 
     {.folder = "svac", .ending = ".svac"},
 
-    {.folder = "svac2", .ending = ".svac2", .noticesCuts = false},
+    {.folder = "svac2", .ending = ".svac2"},
 };
 
 // Sample streams that do not simply give their sums.

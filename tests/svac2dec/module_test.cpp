@@ -181,6 +181,21 @@ TEST(Svac2Module, FollowsTheFlagsOfAnInput) {
     EXPECT_EQ(std::pair(48, 32), std::pair(width, height));
 }
 
+TEST(Svac2Module, WritesNoPictureLargerThanSetParamAllows) {
+    Decoder decoder;
+    const auto allow = [&decoder](s32 width) {
+        VidDecParam param = {};
+        param.tCodec.l32MaxWidth = width;
+        param.tCodec.l32MaxHeight = 64;
+        EXPECT_EQ(0u, SVAC2_DEC.operations->SetParam(&decoder.Insides(), &param));
+    };
+    EXPECT_EQ("I", decoder.Decode(Key()));
+    allow(48);
+    EXPECT_EQ("SPS_WIDTH_EXCEED_DEC_MAXWIDTH", decoder.Decode(Inter(1)));
+    allow(64);
+    EXPECT_EQ("P", decoder.Decode(Inter(2)));
+}
+
 TEST(Svac2Module, AnswersTheMemoryThatHostsReckonWith) {
     const auto bytesFor = [](s32 width, s32 height) {
         VidDecParam param = {};

@@ -30,7 +30,8 @@ struct SVAC2DecOutcome {
 struct SVAC2DecMTDecoder {
     VideoManager* ptManager;
     SVAC2DecConfig tConfig;
-    u8* pu8Records;  // the units of the current input
+    s32 l32HostWidth, l32HostHeight;  // of Open, or less since SetParam: the host's buffer may hold no more
+    u8* pu8Records;                   // the units of the current input
 
     SVAC2DecSPS tSps;  // the last good one
     bool bSpsValid;    // no bad one has followed it
@@ -55,6 +56,9 @@ u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);
 
 // Checks that an input can be unpacked and tells the picture size of the sequence in use; nothing is decoded.
 u32 SVAC2DecoderPreDecBs(SVAC2DecMTDecoder& decoder, const VidDecInput& input, s32& width, s32& height);
+
+// 0 when the host can take pictures of this size.
+u32 SVAC2DecCheckSize(const SVAC2DecMTDecoder& decoder, s32 width, s32 height);
 
 // ---- The units that the calling thread reads
 

@@ -9,9 +9,7 @@ u32 ReadSequenceHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits) {
     decoder.bSpsValid = false;
     SVAC2DecSPS sps = {};
     if (const u32 error = SVAC2DecodeSPS(bits, sps)) return error;
-    if (sps.l32Width > decoder.tConfig.l32MaxWidth) return kErrors["ERR_VID_SVAC2DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];
-    if (sps.l32Height > decoder.tConfig.l32MaxHeight)
-        return kErrors["ERR_VID_SVAC2DEC_SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"];
+    if (const u32 error = SVAC2DecCheckSize(decoder, sps.l32Width, sps.l32Height)) return error;
     if (!sps.SameGrid(decoder.tSps)) SVAC2DecStartAnew(decoder);
     decoder.tSps = sps;
     decoder.bSpsValid = true;
@@ -26,6 +24,11 @@ u32 ReadPictureHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits) {
 }
 
 }  // namespace
+
+u32 SVAC2DecCheckSize(const SVAC2DecMTDecoder& decoder, s32 width, s32 height) {
+    if (width > decoder.l32HostWidth) return kErrors["ERR_VID_SVAC2DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];
+    return height > decoder.l32HostHeight ? kErrors["ERR_VID_SVAC2DEC_SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"] : 0;
+}
 
 u32 SVAC2DecDetectAccessUnitSPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units) {
     VidNalWalk walk = units.Walk();

@@ -105,6 +105,8 @@ u32 SVAC2DecoderOpen(void** handle, const VidDecParam* param, VideoManager* mana
     if (!decoder) return kErrors["ERR_VID_SVAC2DEC_FASTMEM_PERSIST_MTDECODER"];
     decoder->ptManager = manager;
     decoder->tConfig = MakeConfig(*param);
+    decoder->l32HostWidth = decoder->tConfig.l32MaxWidth;
+    decoder->l32HostHeight = decoder->tConfig.l32MaxHeight;
     if (const u32 error = Start(*decoder)) {
         SVAC2DecoderClose(decoder);
         return error;
@@ -113,8 +115,11 @@ u32 SVAC2DecoderOpen(void** handle, const VidDecParam* param, VideoManager* mana
     return 0;
 }
 
-// Sizes are taken from the stream.
-u32 SVAC2DecoderSetParam(void*, const VidDecParam*) {
+u32 SVAC2DecoderSetParam(void* handle, const VidDecParam* param) {
+    if (!handle || !param) return 0;
+    auto& decoder = *static_cast<SVAC2DecMTDecoder*>(handle);
+    decoder.l32HostWidth = std::min(decoder.tConfig.l32MaxWidth, param->tCodec.l32MaxWidth);
+    decoder.l32HostHeight = std::min(decoder.tConfig.l32MaxHeight, param->tCodec.l32MaxHeight);
     return 0;
 }
 

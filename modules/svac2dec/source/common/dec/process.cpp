@@ -58,12 +58,15 @@ void SVAC2DecMarkDpbFrameFree(SVAC2DecDpbFrame* frame) {
 u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, const VidDecInput& input, VidDecOutput& output) {
     SVAC2DecCollectFinished(decoder);
     if (decoder.l32Outcomes > patience && decoder.atOutcome[0].bInFlight) SVAC2DecoderThreadWaitFinish(decoder);
-    const SVAC2DecOutcome outcome = decoder.atOutcome[0];
+    SVAC2DecOutcome outcome = decoder.atOutcome[0];
     output.l32NoPicture = 1;
     if (decoder.l32Outcomes == 0 || outcome.bInFlight) return VID_NO_PICTURE;
     std::copy(decoder.atOutcome + 1, decoder.atOutcome + decoder.l32Outcomes, decoder.atOutcome);
     --decoder.l32Outcomes;
 
+    if (outcome.u32Status == 0)
+        outcome.u32Status =
+            SVAC2DecCheckSize(decoder, outcome.ptFrame->tPlanes.l32Width, outcome.ptFrame->tPlanes.l32Height);
     const bool wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
     output.l32NoPicture = outcome.u32Status != 0;
     if (outcome.u32Status == 0 && wanted) SVAC2DecVopOutput(decoder, *outcome.ptFrame, output);
