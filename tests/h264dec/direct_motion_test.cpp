@@ -56,8 +56,7 @@ class DirectMotion : public testing::TestWithParam<Case> {
         context.tRefList1.atEntry[0] = Entry(pictures[2], c.fieldCoded);
         context.tRefList1.l32RefCount = 1;
         context.al32DistScaleFactor[1] = 256;  // leaves vectors as they are
-        const u64 referred =
-            reinterpret_cast<uintptr_t>(pictures[1]) + (c.fieldCoded && c.reference != kTopField ? kStride : 0);
+        const u64 referred = IdOf(pictures[1]) + (c.fieldCoded && c.reference != kTopField);
         for (s32 r = 0; r < kWidth * kRows; ++r) {
             for (s32 b = 0; b < 16; ++b)
                 stored[r].atMvL0[b] = Vector({r, b});
@@ -66,10 +65,13 @@ class DirectMotion : public testing::TestWithParam<Case> {
         }
     }
 
+    u32 IdOf(const u8* picture) const { return static_cast<u32>(picture - pictures[0]) * 2 + 2; }
+
     H264DecRefPicEntry Entry(u8* picture, bool fieldCoded) {
         const H264DecPicStruct structure = GetParam().reference;
         const bool field = structure != kFrame, bottom = structure == kBottomField;
         H264DecRefPicEntry entry = {};
+        entry.u32PicId = IdOf(picture) + bottom;
         entry.pu8RefY = picture + (bottom ? kStride : 0);
         entry.l32RefYStride = field ? 2 * kStride : kStride;
         entry.ptMotion = stored + (bottom ? kWidth : 0);
@@ -160,7 +162,7 @@ TEST_P(DirectMotionOfFrames, SpecialReferencesGiveDefinedMotion) {
     H264DecMbMotion& record = stored[GetParam().quadrants[0].record];
     record.as8RefIdxL0[0] = H264DEC_REF_NOT_USED;  // intra
     record.au64RefPicL0[1] = 1;                    // a picture that list 0 lacks
-    record.au64RefPicL0[2] = reinterpret_cast<uintptr_t>(pictures[0]);
+    record.au64RefPicL0[2] = IdOf(pictures[0]);
     context.tRefList0.atEntry[0].u8LongTerm = 1;
     context.al32DistScaleFactor[0] = 128;
     context.al32DistScaleFactor[1] = 128;  // half way

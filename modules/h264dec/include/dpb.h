@@ -51,6 +51,7 @@ struct H264DecFrameStore {
     // Lines done, by field and in lines of the field: the one thing that workers write and read here
     RowProgress atRows[2];
 
+    u32 u32PicId;     // of its frame, as in H264DecRefPicEntry
     s32 l32InFlight;  // pictures in flight that decode into the store or predict from it
     u8 u8Waiting;
     u8 u8Fields;  // fields that were handed over, a mask like H264DecPicStruct
@@ -85,6 +86,7 @@ struct H264DecRefFrames {
 };
 
 struct H264DecDPB {
+    u32 u32LastPicId;
     H264DecFrameStore atStore[kMaxFrameStores];  // those without a block do not exist
     H264DecRefFrames tRefs;
     H264DecFrameStore* ptSecondField;  // holds a first field whose second one may follow

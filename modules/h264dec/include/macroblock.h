@@ -69,8 +69,8 @@ struct alignas(16) H264DecMbMotion {
     H264DecMv atMvL1[16];
     s8 as8RefIdxL0[16];  // -1: list not used; intra macroblocks have -1 throughout
     s8 as8RefIdxL1[16];
-    // Which picture a quadrant refers to, comparable across slices and pictures: pu8RefY of the list entry, 0 for none.
-    // The two fields of a frame differ; a frame and its top field do not.
+    // Which picture a quadrant refers to, comparable across slices and pictures: u32PicId of the list entry, 0 for
+    // none. The two fields of a frame differ; a frame and its top field do not.
     u64 au64RefPicL0[4];
     u64 au64RefPicL1[4];
 

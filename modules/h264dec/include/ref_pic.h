@@ -12,8 +12,8 @@ constexpr s32 kLumaBorder = 32;  // readable samples on each side of a reference
 enum H264DecPicStruct : u8 { kTopField = 1, kBottomField = 2, kFrame = 3 };
 
 struct H264DecRefPicEntry {
-    // First samples of the frame or of its field. pu8RefY is null in an empty entry and names the picture in
-    // H264DecMbMotion. Around each plane lies its border, in lines of this picture.
+    // First samples of the frame or of its field. pu8RefY is null in an empty entry.
+    // Around each plane lies its border, in lines of this picture.
     u8* pu8RefY;
     u8* pu8RefU;
     u8* pu8RefV;
@@ -24,6 +24,9 @@ struct H264DecRefPicEntry {
     // A frame that was decoded as two fields keeps their rows interleaved, the top field's first.
     const H264DecMbMotion* ptMotion;
     H264DecFrameStore* ptFrameStore;
+    // Names the picture in H264DecMbMotion: even for a frame and its top field, one more for its bottom field, 0 in an
+    // empty entry. An address would not do: which store a later picture takes depends on the number of workers.
+    u32 u32PicId;
     s32 l32TopPoc;  // of the fields of the stored frame
     s32 l32BottomPoc;
     s32 l32PicNum;        // FrameNumWrap of a frame; PicNum of a field

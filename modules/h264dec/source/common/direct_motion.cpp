@@ -142,14 +142,11 @@ u32 SpatialDirect(H264DecSliceContext& context, u8& split) {
 s32 FindReference(const H264DecSliceContext& context, u64 picture, Colocated::Relation relation) {
     for (s32 i = 0; i < context.tRefList0.l32RefCount; ++i) {
         const H264DecRefPicEntry& entry = context.tRefList0.atEntry[i];
-        const u64 own = reinterpret_cast<uintptr_t>(entry.pu8RefY);
         if (relation == Colocated::kFrameToField) {
-            const s32 offset = entry.u8RefStruct == kBottomField ? entry.l32RefYStride / 2 : 0;
-            if (entry.u8RefStruct == context.tPic.u8PicStructure && own - static_cast<u64>(offset) == picture) return i;
-        } else {
-            if (own == picture) return i;
-            if (relation == Colocated::kFieldToFrame && own + static_cast<u64>(entry.l32RefYStride) == picture)
-                return i;
+            if (entry.u8RefStruct == context.tPic.u8PicStructure && entry.u32PicId / 2 == picture / 2) return i;
+        } else if (relation == Colocated::kFieldToFrame ? entry.u32PicId / 2 == picture / 2
+                                                        : entry.u32PicId == picture) {
+            return i;
         }
     }
     return -1;

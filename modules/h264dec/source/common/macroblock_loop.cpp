@@ -111,8 +111,8 @@ void H264DecStartSlice(H264DecSliceContext& context, const BitReader& reader) {
     context.l32MaxMvY = 0;
     context.l32MbSkipRun = -1;
     for (s32 i = 0; i < H264DecRefPicList::kEntries; ++i) {
-        context.au64RefPic[0][i + 1] = reinterpret_cast<uintptr_t>(context.tRefList0.atEntry[i].pu8RefY);
-        context.au64RefPic[1][i + 1] = reinterpret_cast<uintptr_t>(context.tRefList1.atEntry[i].pu8RefY);
+        context.au64RefPic[0][i + 1] = context.tRefList0.atEntry[i].u32PicId;
+        context.au64RefPic[1][i + 1] = context.tRefList1.atEntry[i].u32PicId;
     }
     SetCurrentQp(context, slice.u8SliceQp);
     context.u8LastQpDelta = 0;

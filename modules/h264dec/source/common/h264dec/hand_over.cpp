@@ -168,7 +168,9 @@ H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUni
     else
         H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, decoder.l32PrevRefFrameNum, slice.l32FrameNum);
     H264DecFrameStore* store = TakeStore(decoder);
-    if (store) H264DecStartFrameStore(decoder, unit, sub, userValue, *store);
+    if (!store) return nullptr;
+    store->u32PicId = decoder.tDpb.u32LastPicId = std::max(decoder.tDpb.u32LastPicId + 2, 2u);  // wraps past 0
+    H264DecStartFrameStore(decoder, unit, sub, userValue, *store);
     return store;
 }
 

@@ -77,6 +77,7 @@ void H264DecFreeDPB(H264DecDPB& dpb) {
 void H264DecCopyStore(const H264DecFrameStore& from, H264DecFrameStore& to) {
     ForEachPart(from.tGeometry, from.pu8ValidMap,
                 [&](auto part, s64 count, s64 origin) { std::copy_n(from.*part - origin, count, to.*part - origin); });
+    to.u32PicId = from.u32PicId;
     to.u8Borders = from.u8Borders;
     for (RowProgress& rows : to.atRows)
         rows.Finish();

@@ -153,6 +153,7 @@ class RefListBuilder {
         if (!store) return;  // left out of the stream: takes its place, but nobody may refer to it
         const H264DecPlanes planes = H264DecPlanesOf(*store, structure);
         entry.ptFrameStore = frame.ptStore;
+        entry.u32PicId = store->u32PicId + (structure == kBottomField);
         entry.pu8RefY = planes.pu8Y;
         entry.pu8RefU = planes.pu8U;
         entry.pu8RefV = planes.pu8V;
