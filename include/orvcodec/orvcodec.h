@@ -420,8 +420,9 @@ typedef struct VidEncOutput {
  * last, followed by that many NAL units without start codes. A picture of more units fails.
  *
  * Items: THREADS splits the picture into bands, a slice each. BS_SIZE, 4096 to 2000000, bounds a slice, which ends as
- * soon as it is within 2048 bytes of that. ERROR_RESILIENCE and INTRA_REFRESH count only outside a list. MD5_SEI adds
- * 48 bytes to each picture. DYNAMIC_KEY adds key pictures when motion has ended. INIT_QP is the QP of key pictures.
+ * soon as it is within 2048 bytes of that. ERROR_RESILIENCE and INTRA_REFRESH count only outside a list; the first
+ * also keeps intra from predicting from inter, from the next key picture on. MD5_SEI adds 48 bytes to each picture.
+ * DYNAMIC_KEY adds key pictures when motion has ended. INIT_QP is the QP of key pictures.
  *
  * The stream buffer has the first of these sizes, with VID_ITEM_ENC_LARGE_OUTPUT 1 the second. A picture that does not
  * fit fails without bytes; the stream goes on as if it had not been there, and a key picture that failed is made up

@@ -35,7 +35,7 @@ struct VectorRange {
     s32 left, right, top, bottom;
 
     bool Contains(MotionVector mv) const {
-        return (mv.x() >= left) & (mv.x() <= right) & (mv.y() >= top) & (mv.y() <= bottom);
+        return mv.x() >= left && mv.x() <= right && mv.y() >= top && mv.y() <= bottom;
     }
     MotionVector Clamp(MotionVector mv) const {
         return MotionVector(Clip3(left, right, mv.x()), Clip3(top, bottom, mv.y()));

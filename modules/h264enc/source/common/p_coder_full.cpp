@@ -70,7 +70,7 @@ class FullSearch {
         for (const s32 distance : distances) {
             const H264EncMBInfo* const record = inst_.RecordInBand(distance);
             fresh[count] = record ? record->mv[0].Rounded() : zero;
-            count += (fresh[count] != zero) & (fresh[count] != start);
+            count += fresh[count] != zero && fresh[count] != start;
         }
         for (s32 i = 0; i < count; ++i)
             if (std::find(fresh, fresh + i, fresh[i]) == fresh + i && search_.window.Contains(fresh[i]))
