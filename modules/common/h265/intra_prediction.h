@@ -140,7 +140,7 @@ template <s32 kSize, class Row>
     u8 extended[2 * kSize + 16];
     if (angle < 0) {
         std::memcpy(extended + kSize, main, kSize + 16);
-        for (s32 k = -1; k > (kSize * angle) >> 5; --k)
+        for (s32 k = -1; k > -kSize && k > (kSize * angle) >> 5; --k)
             extended[kSize + k] = side[(k * kInverseAngle[mode] + 128) >> 8];
         main = extended + kSize;
     }
