@@ -1,5 +1,5 @@
 #include "encoder_rows.h"
-#include "h265enc/include/encoder.h"
+#include "h265enc/insides.h"
 
 namespace orv::test {
 namespace {
@@ -32,23 +32,9 @@ void DrawTools(const Draw& draw) {
     codec.ptExtension = dice.OneIn(3) ? items.List() : items.Add(OwnRecord(draw));
 }
 
-s64 StreamBytes(const VidEncCodecPart& codec) {
-    return VID_H265_MAX_BYTES(codec.l32Width, codec.l32Height);
-}
-
-std::array<PlaneView, 3> Reconstruction(const void* handle) {
-    const auto& planes = static_cast<const h265enc::H265EncHandle*>(handle)->reference.planes.plane;
-    return {{{planes[0].samples, planes[0].stride},
-             {planes[1].samples, planes[1].stride},
-             {planes[2].samples, planes[2].stride}}};
-}
-
 }  // namespace
 
-constexpr EncoderRow kH265Row = {.name = "h265",
-                                 .ending = ".265",
-                                 .stockOptions = "-f hevc",
-                                 .insides = {&H265_ENC, StreamBytes, Reconstruction},
-                                 .drawTools = DrawTools};
+constexpr EncoderRow kH265Row = {
+    .name = "h265", .ending = ".265", .stockOptions = "-f hevc", .insides = kH265Insides, .drawTools = DrawTools};
 
 }  // namespace orv::test

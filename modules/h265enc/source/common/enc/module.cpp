@@ -35,7 +35,7 @@ H265EncTile InitTiles(const H265EncConfig& config, s32 index) {
     return {column(i), row(j), column(i + 1) - column(i), row(j + 1) - row(j)};
 }
 
-// Noise at QP 0 takes about a third of this.
+// Noise at QP 0 takes less than half of this.
 s64 MostBytes(const H265EncConfig& config, s64 ctus) {
     constexpr s64 kBytesPerLumaSample = 6, kHeaderBytes = 512;
     return std::min<s64>(config.maxPictureBytes, ctus * CtuSamples(config) * kBytesPerLumaSample + kHeaderBytes);
