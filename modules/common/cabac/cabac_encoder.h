@@ -19,16 +19,6 @@
 
 namespace orv {
 
-// A context model: pStateIdx * 2 + valMPS. A type of its own, so that storing one does not make the compiler load
-// everything else again.
-enum class CabacState : u8 {};
-
-// The model that a slice of this QP, 0 to 51, starts with.
-constexpr CabacState CabacInitialState(s32 slope, s32 offset, s32 qp) {
-    const s32 state = Clip3(1, 126, ((slope * qp) >> 4) + offset);
-    return static_cast<CabacState>(state >= 64 ? (state - 64) * 2 + 1 : (63 - state) * 2);
-}
-
 // The model after a bin, by state and bin.
 inline constexpr auto kCabacNextState = [] {
     std::array<std::array<CabacState, 2>, 128> next{};

@@ -31,4 +31,14 @@ inline constexpr u8 kCabacNextMps[64] = {1,  2,  3,  4,  5,  6,  7,  8,  9,  10,
                                          33, 34, 35, 36, 37, 38, 39, 40, 41, 42, 43, 44, 45, 46, 47, 48,
                                          49, 50, 51, 52, 53, 54, 55, 56, 57, 58, 59, 60, 61, 62, 62, 63};
 
+// A context model: pStateIdx * 2 + valMPS. A type of its own, so that storing one does not make the compiler load
+// everything else again.
+enum class CabacState : u8 {};
+
+// The model that a slice of this QP, 0 to 51, starts with.
+constexpr CabacState CabacInitialState(s32 slope, s32 offset, s32 qp) {
+    const s32 state = Clip3(1, 126, ((slope * qp) >> 4) + offset);
+    return static_cast<CabacState>(state >= 64 ? (state - 64) * 2 + 1 : (63 - state) * 2);
+}
+
 }  // namespace orv

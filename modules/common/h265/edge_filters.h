@@ -67,17 +67,20 @@ void FilterLumaEdge(u8* edge, ptrdiff_t stride, s32 beta, s32 tc0, s32 tc1) {
     FilterLumaSegment(edge + 4 * along, across, along, beta, tc1);
 }
 
+inline void FilterChromaLine(u8* edge, ptrdiff_t across, s32 tc) {
+    const EdgeSide p = {edge - across, -across}, q = {edge, across};
+    const s32 delta = (4 * (q[0] - p[0]) + p[1] - q[1] + 4) >> 3;
+    p.Move(0, delta, tc);
+    q.Move(0, -delta, tc);
+}
+
 template <bool kVerticalEdge>
 void FilterChromaEdge(u8* cb, u8* cr, ptrdiff_t stride, s32 tc0, s32 tc1) {
     const ptrdiff_t across = kVerticalEdge ? 1 : stride, along = kVerticalEdge ? stride : 1;
     u8* const planes[] = {cb, cr};
     for (u8* const edge : planes)
-        for (s32 line = 0; line < 4; ++line) {
-            const EdgeSide p = {edge + line * along - across, -across}, q = {edge + line * along, across};
-            const s32 delta = (4 * (q[0] - p[0]) + p[1] - q[1] + 4) >> 3, tc = line < 2 ? tc0 : tc1;
-            p.Move(0, delta, tc);
-            q.Move(0, -delta, tc);
-        }
+        for (s32 line = 0; line < 4; ++line)
+            FilterChromaLine(edge + line * along, across, line < 2 ? tc0 : tc1);
 }
 
 }  // namespace

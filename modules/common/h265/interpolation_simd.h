@@ -58,19 +58,67 @@ inline void RoundIntermediateSimd(u8* dst, ptrdiff_t dstStride, const s16* src, 
                  [](const s16* in) { return IntermediateToSamples(Load16(in)); });
 }
 
-template <s32 kTaps>
-void FilterIntermediateSimd(u8* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width, s32 height,
-                            s32 fraction) {
+// Runs down strips of 8 columns and fewer. Each row is loaded once and paired with the next once: pair(upper, lower)
+// prepares two rows for their taps, and sum(pairs) gives eight words from kTaps / 2 pairs.
+template <s32 kTaps, class Out, class In, class Pair, class Sum>
+[[gnu::always_inline]] inline void FilterColumns(Out* dst, ptrdiff_t dstStride, const In* src, ptrdiff_t srcStride,
+                                                 s32 width, s32 height, Pair pair, Sum sum) {
+    constexpr s32 kPairs = kTaps / 2;
+    const auto strip = [&](s32 x, s32 count) __attribute__((always_inline)) {
+        const In* in = src + x - (kPairs - 1) * srcStride;
+        Vector last = LoadRow<8 * sizeof(In)>(in);
+        const auto nextPair = [&] {
+            const Vector upper = last;
+            last = LoadRow<8 * sizeof(In)>(in += srcStride);
+            return pair(upper, last);
+        };
+        decltype(nextPair()) even[kPairs], odd[kPairs];
+        for (s32 i = 1; i < kPairs; ++i) {
+            even[i] = nextPair();
+            odd[i] = nextPair();
+        }
+        Out* out = dst + x;
+        const auto row = [&](auto& pairs) {
+            for (s32 i = 1; i < kPairs; ++i)
+                pairs[i - 1] = pairs[i];
+            pairs[kPairs - 1] = nextPair();
+            StoreWords(out, sum(pairs), count);
+            out += dstStride;
+        };
+        for (s32 y = 1; y < height; y += 2) {
+            row(even);
+            row(odd);
+        }
+        if (height & 1) row(even);
+    };
+    for (s32 x = 0; x + 8 <= width; x += 8)
+        strip(x, 8);
+    if (width & 7) strip(width & ~7, width & 7);
+}
+
+// The vertical pass over intermediates; finish(words) gets intermediates again.
+template <s32 kTaps, class Out, class Finish>
+[[gnu::always_inline]] inline void FilterWordColumns(Out* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride,
+                                                     s32 width, s32 height, s32 fraction, Finish finish) {
     const s8* const taps = FilterTaps<kTaps>(fraction);
     Vector factors[kTaps / 2];
     for (s32 i = 0; i < kTaps / 2; ++i)
         factors[i] = FactorPair(taps[2 * i], taps[2 * i + 1]);
-    FilterStrips(dst, dstStride, src - (kTaps / 2 - 1) * srcStride, srcStride, width, height, [&](const s16* in) {
-        Wide sum;
-        for (s32 i = 0; i < kTaps / 2; ++i, in += 2 * srcStride)
-            sum = sum + Wide::Pairs(Load16(in), Load16(in + srcStride)).Times(factors[i]);
-        return IntermediateToSamples(sum.Shifted(6));
-    });
+    FilterColumns<kTaps>(
+        dst, dstStride, src, srcStride, width, height, [](Vector a, Vector b) { return Wide::Pairs(a, b); },
+        [&](const Wide* pairs) {
+            Wide sum;
+            for (s32 i = 0; i < kTaps / 2; ++i)
+                sum = sum + pairs[i].Times(factors[i]);
+            return finish(sum.Shifted(6));
+        });
+}
+
+template <s32 kTaps>
+void FilterIntermediateSimd(u8* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width, s32 height,
+                            s32 fraction) {
+    FilterWordColumns<kTaps>(dst, dstStride, src, srcStride, width, height, fraction,
+                             [](Vector words) { return IntermediateToSamples(words); });
 }
 
 #ifdef __SSSE3__
@@ -92,9 +140,8 @@ class ByteFilter {
         return Sum([&](s32 tap) { return _mm_shuffle_epi8(row, _mm_add_epi8(neighbours, Bytes(tap))); });
     }
 
-    Vector Vertical(const u8* in, ptrdiff_t stride) const {
-        return Sum(
-            [&](s32 tap) { return _mm_unpacklo_epi8(Load8(in + tap * stride), Load8(in + (tap + 1) * stride)); });
+    Vector Vertical(const Vector* pairs) const {
+        return Sum([&](s32 tap) { return pairs[tap / 2]; });
     }
 
  private:
@@ -109,6 +156,16 @@ class ByteFilter {
     Vector factors_[kTaps / 2];
 };
 
+// The vertical pass over samples; finish(sums) gives the words to store.
+template <s32 kTaps, class Out, class Finish>
+[[gnu::always_inline]] inline void FilterByteColumns(Out* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride,
+                                                     s32 width, s32 height, s32 fraction, Finish finish) {
+    const ByteFilter<kTaps> filter(fraction);
+    FilterColumns<kTaps>(
+        dst, dstStride, src, srcStride, width, height, [](Vector a, Vector b) { return _mm_unpacklo_epi8(a, b); },
+        [&](const Vector* pairs) { return finish(filter.Vertical(pairs)); });
+}
+
 template <s32 kTaps>
 void FilterSamplesSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width, s32 height,
                        s32 fraction, bool vertical) {
@@ -116,8 +173,7 @@ void FilterSamplesSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t sr
     const ByteFilter<kTaps> filter(fraction);
     const auto round = [](Vector sums) { return _mm_mulhrs_epi16(sums, _mm_set1_epi16(0x8000 >> 6)); };
     if (vertical)
-        FilterStrips(dst, dstStride, src - kBefore * srcStride, srcStride, width, height,
-                     [&](const u8* in) { return round(filter.Vertical(in, srcStride)); });
+        FilterByteColumns<kTaps>(dst, dstStride, src, srcStride, width, height, fraction, round);
     else
         FilterStrips(dst, dstStride, src - kBefore, srcStride, width, height,
                      [&](const u8* in) { return round(filter.Horizontal(in)); });

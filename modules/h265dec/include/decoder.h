@@ -1,0 +1,42 @@
+// An open H.265 decoder.
+#pragma once
+
+#include "h265dec/include/context.h"
+#include "h265dec/include/output_order.h"
+#include "orvcodec/orvcodec.h"
+#include "runtime/include/frame_ring.h"
+
+namespace orv::h265dec {
+
+struct H265DecConfig {
+    s32 l32MaxWidth, l32MaxHeight;
+    s32 l32BufferBytes;  // the longest input
+    s32 l32Contexts;     // one without workers
+};
+
+struct H265DecMTDecoder {
+    VideoManager* ptManager;
+    H265DecConfig tConfig;
+    s32 l32HostWidth, l32HostHeight;  // the largest picture that the host's buffers take now
+    H265DecContext* aptContext[FrameRing::kMaxMembers];
+    FrameRing tRing;
+    H265DecParamSets tSets;
+    H265DecDpb tDpb;
+    H265DecOutputOrder tOrder;
+    bool sequenceEnded;  // order counts start anew with the next CRA picture
+};
+
+u32 H265DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);
+
+// Takes in an access unit and starts or decodes its picture. What comes of it turns up in the output order.
+// False: it held parameter sets or other units alone.
+bool H265DecHandOver(H265DecMTDecoder& decoder, const VidDecInput& input);
+
+// Judges the pictures in flight: those that are finished, or all.
+void H265DecCollectFinished(H265DecMTDecoder& decoder);
+void H265DecDrain(H265DecMTDecoder& decoder);
+
+// 0, or the code for a picture that the host's buffers cannot take.
+u32 H265DecCheckWindow(const H265DecMTDecoder& decoder, const H265DecWindow& window);
+
+}  // namespace orv::h265dec

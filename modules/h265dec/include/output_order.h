@@ -1,0 +1,49 @@
+// What the host is told, and in which order: one picture or error for each input.
+//
+// Pictures are judged one by one in decoding order, from nothing but what those before them left here. So the answers
+// are the same with any number of workers; they only wait longer in the queue.
+#pragma once
+
+#include "h265dec/include/dpb.h"
+
+namespace orv::h265dec {
+
+struct H265DecOutcome {
+    H265DecDpbFrame* ptFrame;  // null: it failed before it got one
+    u32 u32Status;
+    bool idr;
+    s32 l32ReorderLimit;
+};
+
+struct H265DecAnswer {
+    H265DecDpbFrame* ptFrame;  // a picture, still held; or null
+    u32 u32Status;
+};
+
+// All zeros is empty.
+class H265DecOutputOrder {
+ public:
+    // After a failed slice every picture is refused up to the next IDR picture.
+    bool Latched() const { return latched_; }
+
+    void Judge(const H265DecOutcome& outcome);
+    void AddError(u32 status) { queue_[queued_++] = {nullptr, status}; }
+
+    // The stream has ended: nothing is held back any longer.
+    void Finish() { ReleaseBeyond(0); }
+
+    bool Empty() const { return queued_ == 0; }
+    H265DecAnswer Take();  // VID_NO_PICTURE when empty
+
+ private:
+    void ReleaseBeyond(s32 limit);
+
+    bool latched_;
+    H265DecDpbFrame* waiting_[kMaxReferences];  // pictures that later ones may still overtake
+    s32 waitingCount_;
+    // Answers fall behind only while the queue is empty, so it never holds more than were waiting or in flight then.
+    H265DecAnswer queue_[kMaxFrames];
+    s32 queued_;
+};
+
+}  // namespace orv::h265dec

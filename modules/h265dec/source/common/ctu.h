@@ -1,0 +1,181 @@
+// The steps that decode a CTU, and what they share. Places and sizes are in luma samples of the picture unless a plane
+// is given.
+#pragma once
+
+#include <array>
+
+#include "h265dec/include/context.h"
+#include "h265dec/include/kernels.h"
+
+namespace orv::h265dec {
+
+using namespace h265;
+
+enum PartMode : s32 { kPart2Nx2N, kPart2NxN, kPartNx2N, kPartNxN, kPart2NxnU, kPart2NxnD, kPartnLx2N, kPartnRx2N };
+
+struct Block {
+    s32 x, y, width, height;
+};
+
+void H265DecDecodeSaoOneLcuInterleaving(H265DecContext& context);
+void H265DecDecodeCU(H265DecContext& context, s32 x, s32 y, s32 depth);
+
+// Reads and predicts the prediction units of the current CU; tells whether the last one was merged.
+bool H265DecDecodePUWise(H265DecContext& context);
+void H265DecMotionCompensation(H265DecContext& context, const Block& block, const Motion& motion);
+
+// Reads the residual of the current CU and adds it; an intra CU is predicted on the way.
+void DecodeTranformTree(H265DecContext& context);
+
+// Reads a block's levels and leaves them, scaled, in H265DecDequantScratch.
+struct Residual {
+    s32 extent;  // of the rows and columns that have any
+    bool transformSkipped;
+};
+Residual DecodeResidualCoeffNxN(H265DecContext& context, s32 plane, s32 log2Size, s32 scanIndex, s32 qp);
+
+// Predict the luma block, or both chroma blocks, of a square.
+void H265DecIntraPredLuma(H265DecContext& context, s32 x, s32 y, s32 log2Size, s32 mode);
+void H265DecIntraPredChroma(H265DecContext& context, s32 x, s32 y, s32 log2Size, s32 mode);
+
+void H265DecDeblockRow(H265DecContext& context, s32 row);
+// The luma lines from `top` to before `bottom`, all of one CTU row, with their chroma. Stripes go in order.
+void H265DecProcessSAOStripe(H265DecContext& context, s32 top, s32 bottom);
+
+inline u32 GetCabacBin(H265DecContext& context, s32 index) {
+    return CabacReader(context.tCabac).Decision(static_cast<u32>(index));
+}
+inline u32 GetCabacBypass(H265DecContext& context) {
+    return CabacReader(context.tCabac).Bypass();
+}
+inline s32 GetCabacBypassBits(H265DecContext& context, u32 count) {
+    return static_cast<s32>(CabacReader(context.tCabac).BypassBits(count));
+}
+inline bool GetCabacTerminate(H265DecContext& context) {
+    return CabacReader(context.tCabac).Terminate();
+}
+
+// Goes on counting ones from `count` up to `limit`.
+inline s32 GetBypassUnary(H265DecContext& context, s32 count, s32 limit) {
+    CabacReader cabac(context.tCabac);
+    while (count < limit && cabac.Bypass())
+        ++count;
+    return count;
+}
+
+// Where the bytes go on after a terminating bin.
+inline const u8* BehindArithmeticCode(const H265DecCabac& cabac) {
+    return cabac.pu8End - std::max<ptrdiff_t>(CabacBytesLeft(cabac), 0);
+}
+
+inline H265DecPart& PartAt(const H265DecContext& context, s32 x, s32 y) {
+    return context.tTables.ptFrontier[(x >> 2) - (y >> 2)];
+}
+
+inline void StorePart(H265DecContext& context, const Block& block, const H265DecPart& part) {
+    std::fill_n(&PartAt(context, block.x, block.y + block.height - 1), (block.width + block.height) / 4 - 1, part);
+}
+
+// For the temporal prediction of later pictures.
+inline void StoreCollocated(H265DecContext& context, const Block& block, const Motion& motion) {
+    constexpr s32 kStep = 1 << kLog2MotionBlock;
+    const s32 left = AlignUp(block.x, kStep), top = AlignUp(block.y, kStep);
+    const s32 right = block.x + block.width, bottom = block.y + block.height;
+    if (left >= right || top >= bottom) return;
+    const CollocatedMotion stored = ToCollocated(context.tLists.tMotion, motion);
+    for (s32 y = top; y < bottom; y += kStep)
+        std::fill_n(context.ptPicture->MotionAt(left, y), (right - left + kStep - 1) / kStep, stored);
+}
+
+inline ptrdiff_t BlockIndex(const H265DecContext& context, s32 x, s32 y) {
+    return (y >> 3) * context.tTables.blockStride + (x >> 3);
+}
+
+// Sets the entries of a square in a table that has one byte for each 8x8 samples.
+inline void FillBlocks(const H265DecContext& context, void* table, s32 x, s32 y, s32 log2Size, s32 value) {
+    const ptrdiff_t stride = context.tTables.blockStride;
+    u8* const first = static_cast<u8*>(table) + BlockIndex(context, x, y);
+    WithBlockSize(log2Size, [&]<s32 kLog2Size>() {
+        constexpr s32 kBlocks = (1 << kLog2Size) / 8;
+        for (s32 row = 0; row < kBlocks; ++row)
+            std::fill_n(first + row * stride, kBlocks, static_cast<u8>(value));
+    });
+}
+
+// The neighbours of a block: whether they are decoded, and in the same slice and tile.
+inline bool H265DecIsLeftAvail(const H265DecContext& context, s32 x) {
+    return x > context.ctuX || context.hasLeft;
+}
+inline bool H265DecIsAboveAvail(const H265DecContext& context, s32 y) {
+    return y > context.ctuY || context.hasAbove;
+}
+inline bool H265DecIsAboveLeftAvail(const H265DecContext& context, s32 x, s32 y) {
+    if (y > context.ctuY) return H265DecIsLeftAvail(context, x);
+    return x > context.ctuX ? context.hasAbove : context.hasAboveLeft;
+}
+
+// The place of each part of a CTU in decoding order, by row and column.
+inline constexpr auto kRasterToZscan = [] {
+    std::array<std::array<u8, 16>, 16> order{};
+    for (u32 y = 0; y < 16; ++y)
+        for (u32 x = 0; x < 16; ++x)
+            for (u32 bit = 0; bit < 4; ++bit)
+                order[y][x] |= static_cast<u8>(((x >> bit & 1) | (y >> bit & 1) << 1) << 2 * bit);
+    return order;
+}();
+
+// Both places count from the CTU's first sample.
+inline bool ComesBefore(s32 x, s32 y, s32 otherX, s32 otherY) {
+    return kRasterToZscan[y >> 2][x >> 2] < kRasterToZscan[otherY >> 2][otherX >> 2];
+}
+
+inline bool H265DecIsAboveRightAvail(const H265DecContext& context, const Block& block) {
+    const H265DecGeometry& geometry = context.tSps.geometry;
+    const s32 x = block.x - context.ctuX, y = block.y - context.ctuY, right = x + block.width;
+    if (block.x + block.width >= geometry.picWidth) return false;
+    if (y == 0) return right < geometry.CtbSize() ? context.hasAbove : context.hasAboveRight;
+    return right < geometry.CtbSize() && ComesBefore(right, y - 1, right - 1, y);
+}
+
+inline bool H265DecIsBelowLeftAvail(const H265DecContext& context, const Block& block) {
+    const H265DecGeometry& geometry = context.tSps.geometry;
+    const s32 x = block.x - context.ctuX, bottom = block.y - context.ctuY + block.height;
+    if (block.y + block.height >= geometry.picHeight || bottom >= geometry.CtbSize()) return false;
+    return x == 0 ? context.hasLeft : ComesBefore(x - 1, bottom, x, bottom - 1);
+}
+
+// Gives all four sides of a square a strength of H265DecDeblockEdgeMaps, as far as they lie on the grid.
+inline void MarkEdges(H265DecContext& context, s32 x, s32 y, s32 size, u32 strength) {
+    auto& lines = context.ptCtu->tEdges.lines;
+    const u32 parts = ((1u << size / 4) - 1) * strength;
+    x -= context.ctuX;
+    y -= context.ctuY;
+    // Of a 4x4 block one side lies on the grid, and both roundings find it.
+    lines[kVertical][(x + 4) >> 3] |= parts << (y >> 2);
+    lines[kVertical][(x + size) >> 3] |= parts << (y >> 2);
+    lines[kHorizontal][(y + 4) >> 3] |= parts << (x >> 2);
+    lines[kHorizontal][(y + size) >> 3] |= parts << (x >> 2);
+}
+
+// Whether the loop filters may reach from one CTU into a neighbour. The later slice decides.
+inline bool FiltersAcross(const H265DecContext& context, const H265DecCU& a, const H265DecCU& b) {
+    if (a.l32Tile != b.l32Tile && !context.tPps.loopFilterAcrossTiles) return false;
+    return a.l32Slice == b.l32Slice || (a.l32Slice > b.l32Slice ? a : b).loopFilterAcrossSlices;
+}
+
+// The blocks of an area that are exempt from the loop filters, to or from a buffer as large as a CTB. The area is made
+// of whole blocks of 8x8 luma samples.
+enum class PcmCopy { kSave, kRestore };
+void CopyUnfilteredBlocks(H265DecContext& context, s32 plane, const Block& area, u8* saved, PcmCopy direction);
+
+// Runs a filter on such an area of a plane, and leaves the exempt blocks as they were.
+template <class Filter>
+[[gnu::always_inline]] inline void SparingPcm(H265DecContext& context, s32 plane, const Block& area, Filter filter) {
+    if (!context.tSps.pcmLoopFilterDisabled) return filter();
+    u8 saved[kMaxCtbSize * kMaxCtbSize];
+    CopyUnfilteredBlocks(context, plane, area, saved, PcmCopy::kSave);
+    filter();
+    CopyUnfilteredBlocks(context, plane, area, saved, PcmCopy::kRestore);
+}
+
+}  // namespace orv::h265dec

@@ -1,0 +1,149 @@
+// The calling thread's share of a picture: parameter sets, the first header, its frame and its references.
+#include <optional>
+
+#include "h265dec/include/decoder.h"
+#include "h265dec/include/errors.h"
+#include "runtime/include/codec_module.h"
+#include "runtime/include/dec_workers.h"
+
+namespace orv::h265dec {
+namespace {
+
+struct AccessUnit {
+    std::optional<H265DecNalUnit> firstSlice;
+    bool followsEnd, endsSequence;  // an end of sequence stands before or behind that slice
+};
+
+// Takes in the parameter sets before the first slice.
+u32 H265DecH265DetectAccessUnit(H265DecParamSets& sets, const H265DecContext& context, AccessUnit& access) {
+    VidNalWalk walk(context.pu8Records, context.l32RecordBytes);
+    for (VidNalRecord record; walk.Next(record);) {
+        const H265DecNalUnit unit(record);
+        if (unit.type == kNalEndOfSequence) (access.firstSlice ? access.endsSequence : access.followsEnd) = true;
+        if (access.firstSlice) continue;
+        if (unit.IsRefusedSlice()) return kErrors["ERR_VID_H265DEC_NALU_TYPE"];
+        if (unit.IsSlice()) access.firstSlice = unit;
+        if (unit.type < kNalVps || unit.type > kNalPps) continue;
+        SyntaxReader reader = unit.Reader();
+        const auto decode = unit.type == kNalVps ? DecodeVPS : unit.type == kNalSps ? DecodeSPS : DecodePPS;
+        if (const u32 error = decode(reader, sets)) return error;
+    }
+    return 0;
+}
+
+// Gives the context copies of the sets that the slice names.
+u32 ActivateSets(const H265DecMTDecoder& decoder, const H265DecNalUnit& slice, H265DecContext& context) {
+    u32 ppsId;
+    if (const u32 error = H265DecPeekPpsId(slice, ppsId)) return error;
+    if (ppsId >= std::size(decoder.tSets.atPps)) return kErrors["ERR_VID_H265DEC_SLICE_PPS_ID_EXCEED_63"];
+    const H265DecPPS& pps = context.tPps = decoder.tSets.atPps[ppsId];
+    const H265DecSPS& sps = context.tSps = decoder.tSets.atSps[pps.spsId];
+    if (!pps.valid) return kErrors["ERR_VID_H265DEC_SLICE_PPS_INVALID"];
+    if (sps.geometry.picWidth > AlignUp(decoder.tConfig.l32MaxWidth, kMaxCtbSize))
+        return kErrors["ERR_VID_H265DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];
+    if (sps.geometry.picHeight > AlignUp(decoder.tConfig.l32MaxHeight, kMaxCtbSize))
+        return kErrors["ERR_VID_H265DEC_SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"];
+    if (const u32 error = H265DecCheckWindow(decoder, sps.window)) return error;
+    return H265DecPpsFitsSps(pps, sps) ? 0 : kErrors["ERR_VID_H265DEC_INPUT_PARAM"];
+}
+
+void H265DecInitDPBRecPic(H265DecDpbFrame& frame, const H265DecContext& context, u32 userValue) {
+    constexpr s32 kPictureTypes[] = {VID_PICTURE_B, VID_PICTURE_P, VID_PICTURE_I};
+    frame.eMark = H265DecMark::kShortTerm;
+    frame.tWindow = context.tSps.window;
+    frame.l32PictureType = kPictureTypes[context.tHeader.sliceType];
+    frame.u32UserValue = userValue;
+}
+
+u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
+    const H265DecSPS& sps = context.tSps;
+    H265DecSliceHeader& header = context.tHeader;
+    H265DecDpb& dpb = decoder.tDpb;
+    if (decoder.tOrder.Latched() && !slice.IsIdr()) {
+        H265DecDrain(decoder);  // an IDR picture may be on its way
+        if (decoder.tOrder.Latched()) return kErrors["ERR_VID_H265DEC_ERROR_FRAME"];
+    }
+    const u8* data;
+    if (const u32 error = H265DecDecodeSliceHeader(slice, sps, context.tPps, header, data)) return error;
+    if (header.dependentSliceSegment) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
+    if (const u32 error = InitDecParam(context, decoder.ptManager)) return error;
+
+    if (slice.IsIdr() || sps.geometry != dpb.tGeometry || (decoder.sequenceEnded && slice.IsRandomAccess())) {
+        H265DecBeginSequence(dpb, sps.geometry);
+        dpb.prevPoc = header.slicePocLsb;
+    }
+    decoder.sequenceEnded = false;
+    const s64 poc = H265DecDecodePOC(dpb, slice, header, sps);
+    context.tReferences = H265DecMarkPicRefable(dpb, poc, header, sps);
+    if (H265DecGetRecDpbFrame(dpb, decoder.ptManager, context.ptPicture) != 0) {
+        H265DecDrain(decoder);  // frees what the pictures in flight hold
+        if (const u32 error = H265DecGetRecDpbFrame(dpb, decoder.ptManager, context.ptPicture)) return error;
+    }
+    context.ptPicture->poc = poc;
+    context.ptPicture->sequence = dpb.sequence;
+    H265DecInitDPBRecPic(*context.ptPicture, context, userValue);
+    return 0;
+}
+
+void H265DecExitDecAccessUnit(H265DecMTDecoder& decoder, void* member) {
+    H265DecContext& context = *static_cast<H265DecContext*>(member);
+    H265DecReleaseReferences(context.tReferences);
+    decoder.tOrder.Judge({context.ptPicture, context.u32Result, context.idr, context.tSps.maxNumReorderPics});
+}
+
+void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
+    context.idr = slice.IsIdr();
+    context.ptPicture = nullptr;
+    context.u32Result = PreparePicture(decoder, slice, userValue, context);
+    const H265DecGeometry& geometry = context.tSps.geometry;
+    if (context.u32Result == 0 && decoder.tConfig.l32Contexts > 1 &&
+        DecUsesWorkers(s64{geometry.picWidth} * geometry.picHeight)) {
+        if (decoder.tRing.Full()) H265DecExitDecAccessUnit(decoder, decoder.tRing.Collect());
+        return decoder.tRing.Start();
+    }
+    H265DecDrain(decoder);
+    if (context.u32Result == 0) H265DecoderProcessContext(context);
+    H265DecExitDecAccessUnit(decoder, &context);
+}
+
+}  // namespace
+
+u32 H265DecCheckWindow(const H265DecMTDecoder& decoder, const H265DecWindow& window) {
+    if (window.width > decoder.l32HostWidth) return kErrors["ERR_VID_H265DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];
+    return window.height > decoder.l32HostHeight ? kErrors["ERR_VID_H265DEC_SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"] : 0;
+}
+
+void H265DecCollectFinished(H265DecMTDecoder& decoder) {
+    while (void* const member = decoder.tRing.CollectFinished())
+        H265DecExitDecAccessUnit(decoder, member);
+}
+
+void H265DecDrain(H265DecMTDecoder& decoder) {
+    while (void* const member = decoder.tRing.Collect())
+        H265DecExitDecAccessUnit(decoder, member);
+}
+
+bool H265DecHandOver(H265DecMTDecoder& decoder, const VidDecInput& input) {
+    H265DecContext& context =
+        decoder.tConfig.l32Contexts > 1 ? *static_cast<H265DecContext*>(decoder.tRing.Next()) : *decoder.aptContext[0];
+    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) H265DecBeginSequence(decoder.tDpb, {});
+    AccessUnit access = {};
+    u32 error = kErrors["ERR_VID_H265DEC_UNPACK_NALU_HEADER"];
+    if (VidIsByteStream(input.pu8Stream, input.l32Length)) {
+        context.l32RecordBytes = VidUnpackInput(input.pu8Stream, input.l32Length, context.pu8Records);
+        error = H265DecH265DetectAccessUnit(decoder.tSets, context, access);
+    }
+    decoder.sequenceEnded |= access.followsEnd;
+    if (error == 0 && !access.firstSlice) return false;
+    if (error == 0) error = ActivateSets(decoder, *access.firstSlice, context);
+    if (error == 0) {
+        StartPicture(decoder, *access.firstSlice, input.u32UserValue, context);
+    } else {
+        H265DecDrain(decoder);
+        decoder.tOrder.AddError(error);
+    }
+    decoder.sequenceEnded |= access.endsSequence;
+    return true;
+}
+
+}  // namespace orv::h265dec

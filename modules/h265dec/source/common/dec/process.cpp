@@ -1,0 +1,74 @@
+// One call of the host: an access unit or a flush goes in, one answer comes out.
+#include "common/params/param_items.h"
+#include "h265dec/include/decoder.h"
+#include "h265dec/include/errors.h"
+#include "h265dec/include/kernels.h"
+#include "runtime/include/codec_module.h"
+
+namespace orv::h265dec {
+namespace {
+
+u32 CheckInput(const H265DecMTDecoder& decoder, const VidDecInput& input) {
+    if (!input.pu8Stream) return kErrors["ERR_VID_H265DEC_PROCESS_PTDECINPUT_BS"];
+    if (input.l32Length == 0) return kErrors["ERR_VID_H265DEC_PROCESS_BS_LEN_ZERO"];
+    if (input.l32Length < 0 || input.l32Length > decoder.tConfig.l32BufferBytes)
+        return kErrors["ERR_VID_H265DEC_INPUTBS_LEN_OUT_RANGE"];
+    return 0;
+}
+
+void H265DecVopOutput(const H265DecDpbFrame& frame, VidDecOutput& output) {
+    const auto [left, top, width, height] = frame.tWindow;
+    H265DecDspTable.H265DecOutputRecImageFunc(
+        {frame.Sample(0, left, top), frame.Sample(1, left / 2, top / 2), frame.Sample(2, left / 2, top / 2),
+         frame.Stride(0), frame.Stride(1), width, height},
+        output.pu8Picture);
+    output.l32Width = width;
+    output.l32Height = height;
+    output.l32ImageType = VID_IMAGE_FRAME;
+    output.l32PictureType = frame.l32PictureType;
+    output.u32UserValue = frame.u32UserValue;
+}
+
+u32 Deliver(H265DecMTDecoder& decoder, bool wanted, VidDecOutput& output) {
+    const auto [frame, status] = decoder.tOrder.Take();
+    if (!frame) return status;
+    --frame->l32Holds;
+    // SetParam may have announced smaller buffers since the picture went in.
+    if (const u32 error = H265DecCheckWindow(decoder, frame->tWindow)) return error;
+    output.l32NoPicture = 0;
+    if (!wanted) return VID_NO_PICTURE;
+    H265DecVopOutput(*frame, output);
+    return 0;
+}
+
+u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
+    if (const u32 error = CheckInput(decoder, input)) return error;
+    if (auto* area = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
+        area->l32Value = 0;
+        area->l32ValidArea = 100;
+    }
+    if (!H265DecHandOver(decoder, input)) return VID_NO_PICTURE;
+    H265DecCollectFinished(decoder);
+    return Deliver(decoder, !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT), output);
+}
+
+u32 Flush(H265DecMTDecoder& decoder, VidDecOutput& output) {
+    H265DecDrain(decoder);
+    decoder.tOrder.Finish();
+    const u32 answer = Deliver(decoder, true, output);
+    output.u8LastPicture = decoder.tOrder.Empty();
+    return answer;
+}
+
+}  // namespace
+
+u32 H265DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
+    if (!handle) return kErrors["ERR_VID_H265DEC_PROCESS_PTDEC"];
+    if (!input) return kErrors["ERR_VID_H265DEC_PROCESS_PTDECINPUT"];
+    if (!output) return kErrors["ERR_VID_H265DEC_PROCESS_PTDECOUTPUT"];
+    auto& decoder = *static_cast<H265DecMTDecoder*>(handle);
+    output->l32NoPicture = 1;
+    return input->u8Flush ? Flush(decoder, *output) : Decode(decoder, *input, *output);
+}
+
+}  // namespace orv::h265dec

@@ -1,0 +1,38 @@
+#include "h265dec/include/output_order.h"
+
+#include "h265dec/include/errors.h"
+
+namespace orv::h265dec {
+
+void H265DecOutputOrder::Judge(const H265DecOutcome& outcome) {
+    if (outcome.idr) latched_ = false;
+    const u32 status = latched_ ? kErrors["ERR_VID_H265DEC_ERROR_FRAME"] : outcome.u32Status;
+    if (status == 0) {
+        waiting_[waitingCount_++] = outcome.ptFrame;
+        return ReleaseBeyond(outcome.l32ReorderLimit);
+    }
+    // Slices that are missing or of a refused kind cost only their own picture.
+    latched_ = status != kErrors["ERR_VID_H265DEC_DROP_SLICE"] && status != kErrors["ERR_VID_H265DEC_NALU_TYPE"];
+    if (outcome.ptFrame) --outcome.ptFrame->l32Holds;
+    AddError(status);
+}
+
+void H265DecOutputOrder::ReleaseBeyond(s32 limit) {
+    const auto earlier = [](const H265DecDpbFrame* a, const H265DecDpbFrame* b) {
+        return std::pair(a->sequence, a->poc) < std::pair(b->sequence, b->poc);
+    };
+    for (; waitingCount_ > limit; --waitingCount_) {
+        H265DecDpbFrame** const first = std::min_element(waiting_, waiting_ + waitingCount_, earlier);
+        queue_[queued_++] = {*first, 0};
+        std::copy(first + 1, waiting_ + waitingCount_, first);
+    }
+}
+
+H265DecAnswer H265DecOutputOrder::Take() {
+    if (Empty()) return {nullptr, VID_NO_PICTURE};
+    const H265DecAnswer answer = queue_[0];
+    std::copy(queue_ + 1, queue_ + queued_--, queue_);
+    return answer;
+}
+
+}  // namespace orv::h265dec

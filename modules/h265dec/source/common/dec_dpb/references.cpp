@@ -1,0 +1,127 @@
+// Order counts, the marking of references, and the lists of a slice.
+#include "h265dec/include/dpb.h"
+#include "h265dec/include/errors.h"
+
+namespace orv::h265dec {
+namespace {
+
+// Finds the frames of one reference picture set and gathers their new marks.
+class Marking {
+ public:
+    Marking(H265DecDpb& dpb, s64 poc) : dpb_(dpb), poc_(poc) {
+        for (H265DecDpbFrame& frame : dpb.atFrame)
+            if (frame.eMark != H265DecMark::kUnused && (!substitute_ || frame.poc > substitute_->poc))
+                substitute_ = &frame;
+    }
+
+    // The reference whose order count has the wanted bits under the mask; a missing one is replaced by the latest.
+    H265DecReference Keep(s64 wanted, s64 mask, H265DecMark mark) {
+        const bool longTerm = mark == H265DecMark::kLongTerm;
+        for (H265DecDpbFrame& frame : dpb_.atFrame) {
+            const bool eligible = longTerm ? frame.eMark != H265DecMark::kUnused : frame.eMark == mark;
+            if (!eligible || (frame.poc & mask) != wanted) continue;
+            marks_[&frame - dpb_.atFrame] = frame.eMark = mark;
+            return Entry(&frame, frame.poc, longTerm);
+        }
+        return Entry(substitute_, wanted, longTerm);
+    }
+
+    void DropOthers() const {
+        for (s32 i = 0; i < kMaxFrames; ++i)
+            dpb_.atFrame[i].eMark = marks_[i];
+    }
+
+ private:
+    H265DecReference Entry(H265DecDpbFrame* frame, s64 poc, bool longTerm) const {
+        return {frame, static_cast<s16>(Clip3<s64>(-32768, 32767, poc_ - poc)), longTerm,
+                static_cast<u8>(frame ? frame - dpb_.atFrame : 0)};
+    }
+
+    H265DecDpb& dpb_;
+    s64 poc_;
+    H265DecDpbFrame* substitute_ = nullptr;
+    H265DecMark marks_[kMaxFrames] = {};
+};
+
+// List 1 begins with the pictures after the current one.
+const H265DecReference& TemporaryEntry(const H265DecReferenceSet& set, s32 list, s32 index) {
+    if (list == 0 || index >= set.l32Before + set.l32After) return set.atEntry[index];
+    return set.atEntry[index < set.l32After ? set.l32Before + index : index - set.l32After];
+}
+
+}  // namespace
+
+void H265DecBeginSequence(H265DecDpb& dpb, const H265DecGeometry& geometry) {
+    for (H265DecDpbFrame& frame : dpb.atFrame)
+        frame.eMark = H265DecMark::kUnused;
+    dpb.tGeometry = geometry;
+    dpb.prevPoc = 0;
+    ++dpb.sequence;
+}
+
+s64 H265DecDecodePOC(H265DecDpb& dpb, const H265DecNalUnit& unit, const H265DecSliceHeader& header,
+                     const H265DecSPS& sps) {
+    const s64 period = s64{1} << sps.log2MaxPocLsb;
+    const s64 forward = (header.slicePocLsb - dpb.prevPoc) & (period - 1);
+    const s64 poc = dpb.prevPoc + (forward > period / 2 ? forward - period : forward);
+    if (unit.baseSubLayer && unit.type != kNalTrailN) dpb.prevPoc = poc;
+    return poc;
+}
+
+H265DecReferenceSet H265DecMarkPicRefable(H265DecDpb& dpb, s64 poc, const H265DecSliceHeader& header,
+                                          const H265DecSPS& sps) {
+    constexpr s64 kAllBits = -1;
+    const s64 period = s64{1} << sps.log2MaxPocLsb;
+    Marking marking(dpb, poc);
+    H265DecReference longTerm[kMaxReferences];
+    for (s32 i = 0; i < header.numLongTerm; ++i) {
+        const H265DecLongTermEntry& entry = header.longTerm[i];
+        const s64 msb = entry.msbPresent ? poc - header.slicePocLsb - entry.msbCycle * period : 0;
+        longTerm[i] =
+            marking.Keep(msb + entry.pocLsb, entry.msbPresent ? kAllBits : period - 1, H265DecMark::kLongTerm);
+    }
+    H265DecReferenceSet set = {};
+    for (s32 i = 0; i < header.rps.numDeltaPocs; ++i) {
+        const H265DecReference entry = marking.Keep(poc + header.rps.deltaPoc[i], kAllBits, H265DecMark::kShortTerm);
+        if (!header.rps.used[i]) continue;
+        set.atEntry[set.l32Count++] = entry;
+        ++(i < header.rps.numNegative ? set.l32Before : set.l32After);
+    }
+    for (s32 i = 0; i < header.numLongTerm; ++i)
+        if (header.longTerm[i].used) set.atEntry[set.l32Count++] = longTerm[i];
+    marking.DropOthers();
+    for (const H265DecReference& entry : set.atEntry)
+        if (entry.ptFrame) ++entry.ptFrame->l32Holds;
+    return set;
+}
+
+void H265DecReleaseReferences(H265DecReferenceSet& set) {
+    for (const H265DecReference& entry : set.atEntry)
+        if (entry.ptFrame) --entry.ptFrame->l32Holds;
+    set = {};
+}
+
+u32 H265DecInitRefPicList(const H265DecReferenceSet& set, const H265DecSliceHeader& header, H265DecRefPicLists& lists) {
+    if (header.sliceType != kSliceI && set.l32Count == 0)
+        return header.sliceType == kSliceP ? kErrors["ERR_VID_H265DEC_SPS_REFNUML0"]
+                                           : kErrors["ERR_VID_H265DEC_SPS_REFNUML1"];
+    h265::MotionSlice& motion = lists.tMotion;
+    motion.maxMergeCandidates = header.maxNumMergeCand;
+    motion.collocatedFromL0 = header.collocatedFromL0;
+    motion.noBackwardPrediction = true;
+    const H265DecRefPicListModification& modification = header.listModification;
+    for (s32 list = 0; list < 2; ++list) {
+        motion.refCount[list] = header.numRefIdxActive[list];
+        for (s32 i = 0; i < motion.refCount[list]; ++i) {
+            const s32 index = modification.modified[list] ? modification.listEntry[list][i] : i % set.l32Count;
+            const H265DecReference& entry = lists.atEntry[list][i] = TemporaryEntry(set, list, index);
+            if (!entry.ptFrame) return kErrors["ERR_VID_H265DEC_DROP_FRAME"];
+            motion.distance[list][i] = entry.distance;
+            motion.longTerm[list][i] = entry.longTerm;
+            motion.noBackwardPrediction &= entry.distance >= 0;
+        }
+    }
+    return 0;
+}
+
+}  // namespace orv::h265dec
