@@ -439,6 +439,41 @@ typedef struct VidEncOutput {
  * changes rates and QP limits alone. */
 #define VID_H265_MAX_BYTES(width, height) ((width) <= 704 && (height) <= 576 ? 5120000 : 10240000)
 
+/* MPEG-4, H.263 and MPEG-2 code I and P pictures with quantisers from 1 to 31 and write no more than these bytes. A
+ * picture that needs more is refused with an error and 0 bytes; the stream stays whole, and the next picture gets a
+ * coarser quantiser if the limits allow it. SetParam leaves the rates alone when the upper bit rate is 0.
+ *
+ * MPEG-4: sizes up to 4080, frame rates up to 30, capture rates up to 31, bit rates above 1000. Tool flags 0x100: whole
+ * samples; 0x200: half samples; 0x400: also four vectors; 0x800: these in half samples too; 0: by the picture's size.
+ * H.263: sizes up to 2048x1152, announced rounded up to a multiple of 4, or to the standard format with the same
+ * macroblocks. Tool flags 0x100: whole samples; 0: half samples. A capture rate other than 25 or 30 sets the least
+ * quantiser to 5 and aims 20 to 40 % below the bit rate.
+ * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate.
+ * MPEG-2: multiples of 16 up to 4080. It aims at 90 % of the upper bit rate, for 30 pictures a second at that capture
+ * rate and else for 25, and reports P pictures as type 0. Tool flags 0x200: whole samples; 0: half samples. */
+#define VID_MPEG4_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 256000 : 128000)
+#define VID_MPEG2_MAX_BYTES 128000
+#define VID_H263_MAX_BYTES 186000 /* and, unless VID_ITEM_ENC_RAW_OUTPUT is set, a VidH263Packets in front of them */
+
+enum { VID_H263_PACKET_MODE_A = 0, VID_H263_PACKET_MODE_B = 1, VID_H263_PACKET_PIECE = 3 };
+
+/* Packet mode 0 cuts an H.263 picture for RFC 2190, into payloads of about 1,240 bytes at most, of which neighbours may
+ * share a byte. Packet mode 1 cuts it into plain pieces of that size. */
+typedef struct H263EncPacketDesc {
+    uint32_t u32Kind;
+    uint32_t au32Header[2]; /* first bit highest; mode A has one word; pieces: 0x400 in the first word of the first */
+    uint32_t u32Offset;     /* from the start of the stream */
+    uint32_t u32Length;
+} H263EncPacketDesc;
+
+#define VID_H263_PACKETS_MAX 153
+
+typedef struct VidH263Packets { /* 3,076 bytes, which count in l32Bytes */
+    uint32_t u32Count;
+    H263EncPacketDesc atPacket[VID_H263_PACKETS_MAX];
+    uint32_t au32Reserved[3];
+} VidH263Packets;
+
 typedef struct VidEncStatis {
     uint32_t au32Words[8];
 } VidEncStatis;

@@ -1,0 +1,30 @@
+// The module's error codes.
+#pragma once
+
+#include "common/errors/error_names.h"
+
+namespace orv::mpeg2enc {
+
+inline constexpr const char* Mpeg2EncErrorNames[] = {
+    "ERR_VID_MPEG2ENC_START_VALUE",
+    "ERR_VID_MPEG2ENC_INPUT_POINT",
+    "ERR_VID_MPEG2ENC_WIDTH_HEIGHT",
+    "ERR_VID_MPEG2ENC_GOBLEN",
+    "ERR_VID_MPEG2ENC_BITRATE",
+    "ERR_VID_MPEG2ENC_FRAMERATE",
+    "ERR_VID_MPEG2ENC_MINQP",
+    "ERR_VID_MPEG2ENC_MAXQP",
+    "ERR_VID_MPEG2ENC_DCSCALER",
+    "ERR_VID_MPEG2ENC_MEMCREATE",
+    "ERR_VID_MPEG2ENC_MEMMALLOC",
+    "ERR_VID_MPEG2ENC_BSCREATE",
+    "ERR_VID_MPEG2ENC_BITSTREAM_EXCEED_128K",
+    "ERR_VID_MPEG2ENC_BUFFER_LEN",
+    "ERR_VID_MPEG2ENC_ERRORCODE_UNFOUND",
+    "ERR_VID_MPEG2ENC_ERRORCODE_LENGTH_EXCESS_BUFLEN",
+    "ERR_VID_MPEG2ENC_GETMEMSIZE_INPUT_POINT",
+    "ERR_VID_MPEG2ENC_END_VALUE",
+};
+inline constexpr ErrorNames kErrors(0xA2000000, Mpeg2EncErrorNames);
+
+}  // namespace orv::mpeg2enc

@@ -1,0 +1,154 @@
+// The module's operations.
+#include "common/version/version_text.h"
+#include "mpeg2enc/include/encoder.h"
+#include "mpeg2enc/include/errors.h"
+#include "mpeg2enc/include/kernels.h"
+#include "runtime/include/codec_module.h"
+#include "runtime/include/memory_plan.h"
+
+namespace orv {
+namespace mpeg2enc {
+namespace {
+
+constexpr u32 kNullPointer = kErrors["ERR_VID_MPEG2ENC_INPUT_POINT"];
+constexpr s32 kWholeSamplesOnly = 0x200;  // of the tool flags, when no other is set
+
+bool IsWithinLimits(const Geometry& geometry) {
+    return std::min(geometry.width, geometry.height) > 0 && std::max(geometry.width, geometry.height) <= kMaxSize;
+}
+
+u32 CheckRates(const VidEncCodecPart& codec) {
+    if (codec.l32BitRate <= 0) return kErrors["ERR_VID_MPEG2ENC_BITRATE"];
+    if (codec.l32QpMin < 1 || codec.l32QpMin > 31) return kErrors["ERR_VID_MPEG2ENC_MINQP"];
+    if (codec.l32QpMax < 1 || codec.l32QpMax > 31) return kErrors["ERR_VID_MPEG2ENC_MAXQP"];
+    return 0;
+}
+
+// Bad values leave what they would set as it is.
+void Mpeg2EncApplyParams(Mpeg2EncHandle& encoder, const VidEncCodecPart& codec) {
+    if (codec.l32KeyInterval > 0) encoder.counter.keyInterval = codec.l32KeyInterval;
+    if (CheckRates(codec) == 0)
+        Mpeg2EncRcInit(encoder.rc, codec.l32BitRate, codec.l32CaptureRate == 30 ? 30 : 25, codec.l32QpMin,
+                       codec.l32QpMax);
+}
+
+u32 Mpeg2EncClose(void* handle) {
+    if (!handle) return kNullPointer;
+    auto* encoder = static_cast<Mpeg2EncHandle*>(handle);
+    MemoryPlan plan = MemoryPlan::Releasing(encoder->manager);
+    plan.Block(encoder->frameBlock, encoder->geometry.TwoFramesBytes());
+    plan.Block(encoder, 1);
+    return 0;
+}
+
+u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager) {
+    if (!handle || !param || !manager) return kNullPointer;
+    const VidEncCodecPart& codec = param->tCodec;
+    const Geometry geometry = {codec.l32Width, codec.l32Height};
+    if (!IsWithinLimits(geometry) || geometry.IsPadded()) return kErrors["ERR_VID_MPEG2ENC_WIDTH_HEIGHT"];
+    if (codec.l32KeyInterval <= 0) return kErrors["ERR_VID_MPEG2ENC_GOBLEN"];
+    if (const u32 error = CheckRates(codec)) return error;
+
+    Mpeg2EncHandle* encoder = nullptr;
+    MemoryPlan plan = MemoryPlan::Taking(manager);
+    plan.Block(encoder, 1);
+    if (encoder) {
+        encoder->manager = manager;
+        encoder->geometry = geometry;
+        plan.Block(encoder->frameBlock, geometry.TwoFramesBytes());
+    }
+    if (plan.Failed()) {
+        Mpeg2EncClose(encoder);
+        return kErrors["ERR_VID_MPEG2ENC_MEMMALLOC"];
+    }
+    encoder->frames.LayOut(encoder->frameBlock, geometry);
+    encoder->halfSamples = codec.l32ToolFlags != kWholeSamplesOnly;
+    Mpeg2EncApplyParams(*encoder, codec);
+    Mpeg2EncGlobalInit();
+    *handle = encoder;
+    return 0;
+}
+
+void Mpeg2EncEncodePicture(Mpeg2EncHandle& encoder) {
+    Mpeg2EncRcClampQP(encoder.rc);
+    if (encoder.key) {
+        encoder.counter.StartKeyPicture();
+        Mpeg2EncWriteSequenceHeader(encoder.writer, encoder.geometry);
+        Mpeg2EncWriteGOPHeader(encoder.writer);
+    }
+    Mpeg2EncWritePictureHeader(encoder.writer, encoder.key);
+    Mpeg2EncRcPictureInit(encoder.rc, encoder.geometry.MbRows(), encoder.writer.Position());
+    if (encoder.key)
+        Mpeg2EncCodeIFrame(encoder);
+    else
+        Mpeg2EncCodePFrame(encoder);
+    Mpeg2EncRcPictureEnd(encoder.rc);
+}
+
+u32 Mpeg2EncProcess(void* handle, const VidEncInput* input, VidEncOutput* output) {
+    if (!handle || !input || !output || !input->pu8Picture || !output->pu8Stream) return kNullPointer;
+    Mpeg2EncHandle& encoder = *static_cast<Mpeg2EncHandle*>(handle);
+    encoder.key = input->l32ForceKey != 0 || encoder.counter.IsKeyDue();
+    encoder.frames.source = ContiguousPlanes(input->pu8Picture, encoder.geometry);
+    encoder.writer = BitWriter(output->pu8Stream, VID_MPEG2_MAX_BYTES);
+    Mpeg2EncEncodePicture(encoder);
+    const s64 bytes = encoder.writer.Flush();
+    output->l32PictureType = encoder.key;
+    if (encoder.writer.Overflow()) {
+        encoder.rc.qp += 2;
+        output->l32Bytes = 0;
+        return kErrors["ERR_VID_MPEG2ENC_BITSTREAM_EXCEED_128K"];
+    }
+    output->l32Bytes = static_cast<s32>(bytes);
+    Mpeg2EncRcFrameUpdate(encoder.rc, 8 * bytes);
+    encoder.frames.Swap();
+    ++encoder.counter.delivered;
+    return 0;
+}
+
+u32 Mpeg2EncSetParams(void* handle, const VidEncParam* param) {
+    if (!handle || !param) return kNullPointer;
+    Mpeg2EncApplyParams(*static_cast<Mpeg2EncHandle*>(handle), param->tCodec);
+    return 0;
+}
+
+u32 Mpeg2EncGetVersion(char* buffer, s32 length, s32* textLength) {
+    return WriteVersionText("Version: video.mpeg2enc_v100.004", buffer, length, textLength,
+                            {kNullPointer, kNullPointer, kErrors["ERR_VID_MPEG2ENC_BUFFER_LEN"]});
+}
+
+u32 Mpeg2EncGetStatus(void*, VidEncParam*) {
+    return 0;
+}
+
+u32 Mpeg2EncDebug(void*, const char*) {
+    return 0;
+}
+
+// Unlike the other modules, it answers with codes of its own.
+u32 Mpeg2EncAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
+    if (!buffer) return kNullPointer;
+    if (code <= kErrors["ERR_VID_MPEG2ENC_START_VALUE"] || code >= kErrors["ERR_VID_MPEG2ENC_END_VALUE"])
+        return kErrors["ERR_VID_MPEG2ENC_ERRORCODE_UNFOUND"];
+    return kErrors.Analyze(code, length, buffer) ? kErrors["ERR_VID_MPEG2ENC_ERRORCODE_LENGTH_EXCESS_BUFLEN"] : 0;
+}
+
+u32 Mpeg2EncGetMemSize(const VidEncParam* param, s32* bytes) {
+    if (!param || !bytes) return kErrors["ERR_VID_MPEG2ENC_GETMEMSIZE_INPUT_POINT"];
+    constexpr s32 kPromisedRecordBytes = 11864;
+    static_assert(sizeof(Mpeg2EncHandle) + 2 * 16 <= kPromisedRecordBytes);  // with the alignment of both blocks
+    const Geometry geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
+    *bytes = kPromisedRecordBytes + (IsWithinLimits(geometry) ? geometry.TwoFramesBytes() : 0);
+    return 0;
+}
+
+constexpr VidEncoderOps kOperations = {Mpeg2EncOpen,      Mpeg2EncProcess,          Mpeg2EncClose,
+                                       Mpeg2EncSetParams, Mpeg2EncGetVersion,       Mpeg2EncGetStatus,
+                                       Mpeg2EncDebug,     Mpeg2EncAnalyzeErrorCode, Mpeg2EncGetMemSize};
+
+}  // namespace
+}  // namespace mpeg2enc
+
+const VidEncoderDesc MPEG2_ENC = {VID_CODEC_MPEG2, &mpeg2enc::kOperations, "MPEG2_ENC"};
+
+}  // namespace orv

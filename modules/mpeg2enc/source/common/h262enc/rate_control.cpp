@@ -1,0 +1,64 @@
+#include "mpeg2enc/include/rate_control.h"
+
+#include <algorithm>
+
+namespace orv::mpeg2enc {
+namespace {
+
+constexpr s32 kFirstQp = 5;
+
+s32 StepsBetween(s64 larger, s64 smaller) {
+    return (larger > 12 * smaller / 10) + (larger > 11 * smaller / 10);
+}
+
+}  // namespace
+
+void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, s32 bitRate, s32 frameRate, s32 minQp, s32 maxQp) {
+    rc.frameRate = frameRate;
+    rc.minQp = minQp;
+    rc.maxQp = maxQp;
+    rc.pictureTarget = rc.averageBits = 9 * s64{bitRate} / 10 / frameRate;
+    rc.qp = kFirstQp;
+}
+
+void Mpeg2EncRcClampQP(Mpeg2EncRateControl& rc) {
+    rc.referenceQp = rc.qp = Clip3(rc.minQp, rc.maxQp, rc.qp);  // the limits may be the wrong way round
+}
+
+void Mpeg2EncRcPictureInit(Mpeg2EncRateControl& rc, s32 rows, s64 position) {
+    rc.rows = rows;
+    rc.rowsCoded = rc.qpSum = 0;
+    rc.rowTarget = rc.pictureTarget / rows;
+    rc.savedBits = 0;
+    rc.rowStart = position;
+}
+
+s32 Mpeg2EncRcRowQp(Mpeg2EncRateControl& rc) {
+    if (rc.rowsCoded > 0) {
+        const s64 target = std::max<s64>(rc.rowTarget + rc.savedBits / (rc.rows - rc.rowsCoded), 1);
+        rc.qp += (rc.lastRowBits > 3 * target) - (target > 3 * rc.lastRowBits);
+    }
+    rc.qp = Clip3(rc.minQp, rc.maxQp, Clip3(rc.referenceQp - 2, rc.referenceQp + 2, rc.qp));
+    rc.qpSum += rc.qp;
+    return rc.qp;
+}
+
+void Mpeg2EncRcRowEnd(Mpeg2EncRateControl& rc, s64 position) {
+    rc.lastRowBits = position - rc.rowStart;
+    rc.savedBits += rc.rowTarget - rc.lastRowBits;
+    rc.rowStart = position;
+    ++rc.rowsCoded;
+}
+
+void Mpeg2EncRcPictureEnd(Mpeg2EncRateControl& rc) {
+    rc.qp = rc.qpSum / rc.rows;
+}
+
+void Mpeg2EncRcFrameUpdate(Mpeg2EncRateControl& rc, s64 bits) {
+    rc.qp += bits > rc.pictureTarget ? StepsBetween(bits, rc.pictureTarget) : -StepsBetween(rc.pictureTarget, bits);
+    rc.excess = std::max<s64>(0, rc.excess + bits - rc.averageBits);
+    const s32 payBackPictures = rc.frameRate / 3;
+    rc.pictureTarget = std::max(rc.averageBits - rc.excess / payBackPictures, rc.averageBits / 10);
+}
+
+}  // namespace orv::mpeg2enc

@@ -1,0 +1,42 @@
+// One quantiser a picture, the dropping of pictures, and the frame rate and bit rate between the host's limits.
+#pragma once
+
+#include "common/mpegenc/rate_history.h"
+#include "common/mpegenc/rate_limits.h"
+
+namespace orv::mpeg4enc {
+
+using mpegenc::RateLimits;
+
+struct Mp4RcState {
+    RateLimits limits;  // a change of any of them starts the control anew
+    s32 captureRate;
+    bool ignoreKeySize;  // I pictures stay out of the model
+
+    s32 frameRate;
+    s32 bitRate;  // now, from lowBitRate to highBitRate
+    s32 lowBitRate, highBitRate;
+    s64 overloadThreshold;  // 100 times the bits of a second at which the frame rate may drop
+    mpegenc::FrameSchedule schedule;
+    mpegenc::PictureHistory history;
+    bool refused;  // the last picture was too large
+
+    s32 qp;
+    s32 nextQp;  // not yet within the limits
+    s32 previousQp;
+    s32 modelPeriod;  // pictures over which the model follows the quantiser and pays back the excess
+    s32 averageBytes;
+    s64 excessBytes;
+    float quality;      // moving average of 2 / qp
+    float carries[31];  // by quantiser: the fractions that were cut off so far
+};
+
+// The record has passed the module's checks.
+void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 codedPixels);
+// Whether the picture is to be dropped; else rc.qp is its quantiser.
+bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key);
+void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierPictures);
+// In place of the above when the picture was too large.
+void MP4RateControlRefusePicture(Mp4RcState& rc);
+
+}  // namespace orv::mpeg4enc
