@@ -48,6 +48,7 @@ struct EncoderRow {
 
     const void* plainItems = nullptr;  // what a record needs at least for a stream that decoders read
     s32 minQp = 0;
+    s32 fineQp = 18;  // good for more than 40 dB
     s32 sizeStep = 2;
     double leastStockPsnr = 100;      // below 100 where no stock transform equals ours
     bool portableTransforms = false;  // its portable kernels give other samples than the working ones
@@ -55,8 +56,8 @@ struct EncoderRow {
     const StreamFormat& Format() const { return *FindFormat(ending); }
 };
 
-extern const EncoderRow kH264Row, kH265Row;
-inline const EncoderRow* const kEncoderRows[] = {&kH264Row, &kH265Row};
+extern const EncoderRow kH264Row, kH265Row, kMpeg4Row, kH263Row, kMpeg2Row;
+inline const EncoderRow* const kEncoderRows[] = {&kH264Row, &kH265Row, &kMpeg4Row, &kH263Row, &kMpeg2Row};
 
 // Names the test cases: --gtest_filter='*/h264' chooses an encoder.
 inline void PrintTo(const EncoderRow* row, std::ostream* out) {

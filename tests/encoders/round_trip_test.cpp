@@ -126,8 +126,7 @@ TEST_P(Encoders, RandomRecordsAgreeWithTheStockDecoder) {
 // No round trip shows a wrong forward transform or search.
 TEST_P(Encoders, FineQuantisersComeCloseAndMotionSavesBits) {
     constexpr s32 kWidth = 176, kHeight = 144;
-    Recorder recorder(row.insides,
-                      WithQp(PlainRecord(row, kWidth, kHeight), row.Format().encoder.maxQp == 51 ? 18 : 2));
+    Recorder recorder(row.insides, WithQp(PlainRecord(row, kWidth, kHeight), row.fineQp));
     ASSERT_EQ(recorder.codec.opened, 0u);
     recorder.EncodeMany(Scene::kMoving, 4);
     for (s32 time = 0; time < 4; ++time)

@@ -144,6 +144,17 @@ void RefreshGrid(Mp4EncHandle& encoder, const MacroblockPlace& place) {
     }
 }
 
+// Widespread decoders fetch a block from no further out than the picture's announced edge. Where padding lies behind
+// that, they would drift away from us.
+bool BlocksStartInPicture(const Geometry& geometry, const MacroblockPlace& place, const BlockVectors& vectors) {
+    for (s32 block = 0; block < 4; ++block) {
+        const s32 x = 16 * place.column + 8 * (block & 1), y = 16 * place.row + 8 * (block >> 1);
+        if (geometry.width % 16 != 0 && 2 * x + vectors[block].x > 2 * geometry.width) return false;
+        if (geometry.height % 16 != 0 && 2 * y + vectors[block].y > 2 * geometry.height) return false;
+    }
+    return true;
+}
+
 // Answers the cost of the four vectors that it leaves in the macroblock's record.
 s32 SearchBlocks(Mp4EncHandle& encoder, const MacroblockPlace& place) {
     RefreshGrid(encoder, place);
@@ -159,7 +170,7 @@ s32 SearchBlocks(Mp4EncHandle& encoder, const MacroblockPlace& place) {
         *slot = mb.vectors[block] = match.vector;
         mb.predictions[block] = match.prediction;
     }
-    return total;
+    return BlocksStartInPicture(encoder.geometry, place, mb.vectors) ? total : INT32_MAX;
 }
 
 }  // namespace

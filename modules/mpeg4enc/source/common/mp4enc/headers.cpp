@@ -99,6 +99,8 @@ void BsWriteVopHdr_c(Mp4EncHandle& encoder) {
 }
 
 s64 BsFlush_c(BitWriter& writer) {
+    // Decoders know the end of a picture by its stuffing, so there is a whole byte of it where none is started.
+    if (writer.BitsToByteEnd() == 0) writer.Bits(0x7F, 8);
     BsAlign_c(writer);
     writer.Bits(0, 8);
     return writer.Flush();

@@ -1,0 +1,201 @@
+// What hosts see of the MPEG-4, H.263 and MPEG-2 encoders, apart from the round trips.
+#include "insides.h"
+#include "mpeg4enc/include/errors.h"
+#include "support/encoder_params.h"
+
+namespace orv::test {
+namespace {
+
+const EncoderInsides* const kAll[] = {&kMpeg4Insides, &kH263Insides, &kMpeg2Insides};
+
+VidEncParam Record(const EncoderInsides& insides, s32 width, s32 height) {
+    VidEncParam param = EncoderParam(insides.module->codecId, width, height, 1, 31);
+    if (&insides == &kH263Insides) param.tCodec.ptExtension = &kRawH263;
+    return param;
+}
+
+std::string NameOf(const EncoderInsides& insides, u32 code) {
+    char name[100] = "";
+    insides.module->operations->AnalyzeErrorCode(code, sizeof(name), name);
+    return name;
+}
+
+TEST(MpegEncoders, RefuseBadRecordsByName) {
+    using C = VidEncCodecPart;
+    const struct {
+        s32 C::*field;
+        s32 value;
+        const char* names[3];  // the ends of the names; null: accepted
+    } cases[] = {
+        {&C::l32Width, 0, {"WIDTH_HEIGHT", "WIDTH_HEIGHT", "WIDTH_HEIGHT"}},
+        {&C::l32Width, 4096, {"WIDTH_HEIGHT", "WIDTH_HEIGHT", "WIDTH_HEIGHT"}},
+        {&C::l32Height, 1168, {nullptr, "WIDTH_HEIGHT", nullptr}},
+        {&C::l32Height, 50, {nullptr, nullptr, "WIDTH_HEIGHT"}},
+        {&C::l32KeyInterval, 0, {"KEY_FRAME", "KEY_FRAME", "GOBLEN"}},
+        {&C::l32BitRate, 0, {"BITRATE", "BITRATE", "BITRATE"}},
+        {&C::l32BitRateMin, 1000, {"BITRATE", nullptr, nullptr}},
+        {&C::l32FrameRateMin, 0, {"FRAMERATE", "FRAMERATE", nullptr}},
+        {&C::l32FrameRate, 256, {"FRAMERATE", nullptr, nullptr}},
+        {&C::l32QpMax, 32, {"QP", "QP", "MAXQP"}},
+        {&C::l32CaptureRate, 0, {"CAP_MOD", nullptr, nullptr}},
+        {&C::l32PacketMode, 2, {nullptr, "PACKET_MODE", nullptr}},
+        {&C::l32ToolFlags, 0x1000, {"QUALITY_LEVEL", "QUALITY_LEVEL", nullptr}},
+    };
+    for (const auto& c : cases) {
+        for (s32 i = 0; i < 3; ++i) {
+            SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", " << kAll[i]->module->name);
+            VidEncParam param = Record(*kAll[i], 48, 32);
+            param.tCodec.*c.field = c.value;
+            Recorder recorder(*kAll[i], param);
+            ASSERT_EQ(recorder.codec.opened != 0, c.names[i] != nullptr);
+            if (c.names[i])
+                EXPECT_TRUE(NameOf(*kAll[i], recorder.codec.opened).ends_with(c.names[i]));
+            else
+                recorder.EncodeMany(Scene::kMoving, 2);
+        }
+    }
+}
+
+TEST(MpegEncoders, AskForThePromisedMemory) {
+    const s32 promised[] = {404874, 408288, 411224};
+    for (s32 i = 0; i < 3; ++i) {
+        const VidEncParam param = Record(*kAll[i], 352, 288);
+        s32 bytes = 0;
+        kAll[i]->module->operations->GetMemSize(&param, &bytes);
+        EXPECT_EQ(bytes, promised[i]);
+    }
+}
+
+TEST(MpegEncoders, BeginWithTheirHeaders) {
+    using namespace std::string_view_literals;
+    const std::string_view headers[] = {
+        "\0\0\1\xB2MP4V501FRAME\0\0\1\xB0\3\0\0\1\xB5\x09\0\0\1\0\0\0\1\x20\0\xC8\x95\x88\0\xCE\x18\x58\x21\x20\xA0\xC1\0\0\1\xB6"sv,
+        "\0\0\x80\2\x0C"sv, "\0\0\1\xB3\x16\x01\x20\x23\0\0\x20\0\0\0\1\xB5\x14\x82\0\1\0\0"sv};
+    for (s32 i = 0; i < 3; ++i) {
+        Recorder recorder(*kAll[i], Record(*kAll[i], 352, 288));
+        recorder.EncodeMany(Scene::kCard, 1);
+        EXPECT_EQ(std::string(recorder.pictures[0].begin(), recorder.pictures[0].begin() + headers[i].size()),
+                  headers[i]);
+    }
+}
+
+TEST(MpegEncoders, RefuseAPictureThatIsTooLargeAndKeepTheirReference) {
+    for (const EncoderInsides* insides : kAll) {
+        SCOPED_TRACE(insides->module->name);
+        Recorder recorder(*insides, WithQp(Record(*insides, 640, 480), 4));
+        EXPECT_NE(recorder.Encode(Scene::kNoise), 0u);
+        recorder.EncodeMany(Scene::kCard, 1);
+        EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_I);
+        EXPECT_NE(recorder.Encode(Scene::kNoise), 0u);
+        recorder.time = 1;
+        recorder.EncodeMany(Scene::kCard, 1);
+        EXPECT_LT(recorder.pictures[1].size(), recorder.pictures[0].size() / 2);
+    }
+}
+
+TEST(MpegEncoders, FollowTheBitRateAlsoAfterAChange) {
+    for (const EncoderInsides* insides : kAll) {
+        VidEncParam param = Record(*insides, 96, 64);
+        Recorder recorder(*insides, param);
+        for (const s32 bitRate : {300000, 150000}) {
+            param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = bitRate;
+            ASSERT_EQ(recorder.SetParam(param), 0u);
+            s64 bits = 0;
+            for (s32 i = 0; i < 100; ++i) {
+                recorder.EncodeMany(Scene::kMoving, 1);
+                bits += 8 * recorder.output.l32Bytes;
+            }
+            EXPECT_NEAR(bits / 4.0, bitRate * (insides == &kMpeg2Insides ? 0.9 : 1), bitRate / 10)
+                << insides->module->name;
+        }
+    }
+}
+
+TEST(MpegEncoders, DropPicturesForTheFrameRateAndTheBitRate) {
+    for (const EncoderInsides* insides : {&kMpeg4Insides, &kH263Insides}) {
+        SCOPED_TRACE(insides->module->name);
+        VidEncParam param = Record(*insides, 48, 32);
+        param.tCodec.l32FrameRate = param.tCodec.l32FrameRateMin = 10;
+        Recorder recorder(*insides, param);
+        const auto codedOf100 = [&](Scene scene) {
+            recorder.pictures.clear();
+            recorder.EncodeMany(scene, 100);
+            return static_cast<double>(recorder.pictures.size());
+        };
+        EXPECT_NEAR(codedOf100(Scene::kMoving), 40, 1);
+
+        param.tCodec.l32FrameRateMin = 0;
+        EXPECT_TRUE(NameOf(*insides, recorder.SetParam(param)).ends_with("FRAMERATE"));
+        param.tCodec.l32FrameRateMin = 5;
+        param.tCodec.l32FrameRate = 25;
+        param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 12000;
+        ASSERT_EQ(recorder.SetParam(param), 0u);
+        codedOf100(Scene::kNoise);
+        EXPECT_LT(codedOf100(Scene::kNoise), 50);
+        codedOf100(Scene::kStill);
+        EXPECT_GT(codedOf100(Scene::kStill), 80);
+    }
+}
+
+TEST(Mpeg4Encoder, TellsItsToolsAndTakesCommands) {
+    Recorder recorder(kMpeg4Insides, Record(kMpeg4Insides, 176, 120));
+    const VidEncoderOps& operations = recorder.codec.operations;
+    VidEncParam status = {};
+    ASSERT_EQ(operations.GetStatus(recorder.codec.handle, &status), 0u);
+    EXPECT_EQ(status.tCodec.l32ToolFlags, 0x405);
+    EXPECT_EQ(status.tCodec.l32Height, 128);
+    EXPECT_EQ(status.tCodec.l32BitRate, recorder.param.tCodec.l32BitRate);
+
+    EXPECT_EQ(operations.Debug(recorder.codec.handle, "h=vid/enc/h264_1"),
+              mpeg4enc::kErrors["ERR_VID_MPEG4ENC_DEBUG_MODULE"]);
+    ASSERT_EQ(operations.Debug(recorder.codec.handle, "h=vid/enc/mpeg4_1 ipicsize=1"), 0u);
+    recorder.EncodeMany(Scene::kNoise, 2);
+    EXPECT_EQ(static_cast<mpeg4enc::Mp4EncHandle*>(recorder.codec.handle)->rc.qp, 8);
+    EXPECT_EQ(recorder.output.l32Bytes % 4, 0);
+}
+
+TEST(H263Encoder, SurvivesABitRateOfNothing) {
+    VidEncParam param = Record(kH263Insides, 16, 16);
+    param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 0;
+    param.tCodec.l32FrameRateMin = 256;
+    param.tCodec.l32FrameRate = 258;
+    Recorder(kH263Insides, param).EncodeMany(Scene::kNoise, 100);
+}
+
+// Joins the payloads as a receiver would, and checks the bits that neighbours share.
+Bytes JoinPackets(const Bytes& output, u32& kinds) {
+    VidH263Packets packets;
+    std::memcpy(&packets, output.data(), sizeof(packets));
+    Bytes stream;
+    u32 ebit = 0;
+    for (const H263EncPacketDesc& packet : std::span(packets.atPacket, packets.u32Count)) {
+        const u32 sbit = packet.au32Header[0] >> 27 & 7;
+        EXPECT_EQ((sbit + ebit) % 8, 0u);
+        EXPECT_LE(packet.u32Length, 1241u);
+        const u8* payload = output.data() + sizeof(packets) + packet.u32Offset;
+        stream.insert(stream.end(), payload + (sbit != 0), payload + packet.u32Length);
+        ebit = packet.au32Header[0] >> 24 & 7;
+        kinds |= 1u << packet.u32Kind;
+    }
+    return stream;
+}
+
+TEST(H263Encoder, PacketsAddUpToTheRawStream) {
+    u32 kinds = 0;
+    for (const s32 mode : {0, 1}) {
+        VidEncParam param = WithQp(Record(kH263Insides, 80, 432), 6);  // the last GOB has one row of two
+        Recorder raw(kH263Insides, param);
+        param.tCodec.ptExtension = nullptr;
+        param.tCodec.l32PacketMode = mode;
+        Recorder packed(kH263Insides, param);
+        for (const Scene scene : kScenes) {
+            raw.EncodeMany(scene, 1);
+            packed.EncodeMany(scene, 1);
+            EXPECT_TRUE(JoinPackets(packed.pictures.back(), kinds) == raw.pictures.back());
+        }
+    }
+    EXPECT_EQ(kinds, 1u << VID_H263_PACKET_MODE_A | 1u << VID_H263_PACKET_MODE_B | 1u << VID_H263_PACKET_PIECE);
+}
+
+}  // namespace
+}  // namespace orv::test
