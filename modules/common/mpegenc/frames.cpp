@@ -37,7 +37,7 @@ void MemFrameCopy(const Planes& padded, const u8* picture, const Geometry& geome
     copy(padded.v, geometry.width / 2, geometry.height / 2);
 }
 
-void ExtendBorders(const Planes& frame, const Geometry& geometry) {
+void MP4EncPictureExtendBorder(const Planes& frame, const Geometry& geometry) {
     const auto extend = [&geometry](const Samples& plane, s32 shift) {
         const s32 width = geometry.CodedWidth() >> shift, height = geometry.CodedHeight() >> shift;
         ExtendSides(plane.first, plane.stride, width, height, kMarginColumns >> shift);

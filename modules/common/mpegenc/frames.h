@@ -75,6 +75,6 @@ struct MacroblockPlace {
 void MemFrameCopy(const Planes& padded, const u8* picture, const Geometry& geometry);
 
 // Fills a frame's margins from the edges of its coded size.
-void ExtendBorders(const Planes& frame, const Geometry& geometry);
+void MP4EncPictureExtendBorder(const Planes& frame, const Geometry& geometry);
 
 }  // namespace orv::mpegenc

@@ -10,7 +10,7 @@
 namespace orv::mpegenc {
 
 // 65536 / (2 * qp), rounded up: a large value just below a multiple of the step reaches it.
-inline constexpr auto kQuantRecipTable = [] {
+inline constexpr auto Mp4EncQuantRecipTable = [] {
     std::array<u16, 32> reciprocals = {};
     for (s32 qp = 1; qp < 32; ++qp)
         reciprocals[qp] = static_cast<u16>(32768 / qp + 1);
@@ -51,7 +51,8 @@ inline void Reconstruct8x8(const s16* block, u8* rec, ptrdiff_t recStride, const
 inline bool Quantise(s16* dst, const s16* src, s32 first, s32 qp, s32 deadZone, s32 largestLevel) {
     s32 any = 0;
     for (s32 i = first; i < 64; ++i) {
-        const s32 level = std::min(std::max(std::abs(src[i]) - deadZone, 0) * kQuantRecipTable[qp] >> 16, largestLevel);
+        const s32 level =
+            std::min(std::max(std::abs(src[i]) - deadZone, 0) * Mp4EncQuantRecipTable[qp] >> 16, largestLevel);
         dst[i] = static_cast<s16>(src[i] < 0 ? -level : level);
         any |= level;
     }

@@ -58,7 +58,7 @@ template <s32 kLargestLevel = mpegenc::kAnyLevel>
         return false;
 
     const Vector zone = _mm_set1_epi16(static_cast<s16>(deadZone));
-    const Vector reciprocal = _mm_set1_epi16(static_cast<s16>(mpegenc::kQuantRecipTable[qp]));
+    const Vector reciprocal = _mm_set1_epi16(static_cast<s16>(mpegenc::Mp4EncQuantRecipTable[qp]));
     for (s32 y = 0; y < 8; ++y) {
         Vector magnitudes = _mm_mulhi_epu16(_mm_subs_epu16(Magnitudes(rows[y]), zone), reciprocal);
         if (kLargestLevel != mpegenc::kAnyLevel) magnitudes = _mm_min_epi16(magnitudes, _mm_set1_epi16(kLargestLevel));

@@ -40,7 +40,7 @@ void Mpeg2EncQuantIntra_c(const s16* block, s16* levels, s32 qp) {
     levels[0] = static_cast<s16>(DivideRounded(block[0], kDcStep));
     for (s32 i = 1; i < 64; ++i) {
         const s32 weighted = DivideRounded(16 * std::abs(block[i]), mpeg::kMpeg2IntraMatrix[i]);
-        const s32 level = (weighted + IntraRounding(qp)) * kQuantRecipTable[qp] >> 16;
+        const s32 level = (weighted + IntraRounding(qp)) * Mp4EncQuantRecipTable[qp] >> 16;
         levels[i] = static_cast<s16>(block[i] < 0 ? -level : level);
     }
 }

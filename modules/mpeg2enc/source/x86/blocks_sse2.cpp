@@ -68,7 +68,7 @@ constexpr WeightDivisors kDivisors = [] {
 void Mpeg2EncQuantIntra_sse2(Vector (&rows)[8], s16* levels, s32 qp) {
     const s32 dc = DivideRounded(TakeDc(rows), kDcStep);
     const Vector rounding = _mm_set1_epi16(static_cast<s16>(IntraRounding(qp)));
-    const Vector reciprocal = _mm_set1_epi16(static_cast<s16>(kQuantRecipTable[qp]));
+    const Vector reciprocal = _mm_set1_epi16(static_cast<s16>(Mp4EncQuantRecipTable[qp]));
     for (s32 y = 0; y < 8; ++y) {
         Vector value = _mm_add_epi16(_mm_slli_epi16(Magnitudes(rows[y]), 4), Load16(kDivisors.halves + 8 * y));
         value = _mm_mulhi_epu16(value, Load16(kDivisors.reciprocals + 8 * y));

@@ -175,7 +175,7 @@ u32 H263EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     output->l32Bytes = bytes + static_cast<s32>(packetBytes);
 
     H263RateControlAfterPicture(encoder.rc, 8 * bytes, encoder.key, encoder.counter.delivered++);
-    ExtendBorders(encoder.frames.reconstruction, encoder.geometry);
+    MP4EncPictureExtendBorder(encoder.frames.reconstruction, encoder.geometry);
     encoder.frames.Swap();
     return 0;
 }

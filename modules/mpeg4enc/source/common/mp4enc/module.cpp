@@ -141,7 +141,7 @@ u32 Mp4vEncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     output->l32Bytes = static_cast<s32>(encoder.writer.Flush());
 
     MP4RateControlAfterPicture(encoder.rc, 8 * output->l32Bytes, encoder.key, encoder.counter.delivered++);
-    ExtendBorders(encoder.frames.reconstruction, encoder.geometry);
+    MP4EncPictureExtendBorder(encoder.frames.reconstruction, encoder.geometry);
     encoder.frames.Swap();
     return 0;
 }
