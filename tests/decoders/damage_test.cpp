@@ -107,7 +107,7 @@ INSTANTIATE_TEST_SUITE_P(, DamagedStreams, testing::ValuesIn(StreamCases(OwnStre
 
 // Inputs with which the fuzzer once found a fault; the sanitizers judge.
 TEST(FuzzerFindings, DoNoHarmAnyMore) {
-    for (const Path& file : OwnStreamFiles("findings"))
+    for (const Path& file : OwnStreamFiles("findings/decoders"))
         RunHostileHost(*FindFormat(file.extension()), ReadFile(file));
 }
 
