@@ -1,0 +1,202 @@
+// Every slot that a processor level replaces, against its portable kernel.
+#include "h265dec/include/kernels.h"
+
+#include "support/kernel_harness.h"
+
+namespace orv::h265dec {
+namespace {
+
+using test::KernelRun;
+using Table = H265DecKernelTable;
+
+constexpr s32 kStride = 96;
+
+template <class Kernel, class Body>
+void CompareSlot(const char* name, Kernel Table::*slot, Body body, u32 runs = 60) {
+    Table portable, sse2, ssse3;
+    H265DecInitPortableFunctions(portable);
+    H265DecInitSSE2Functions(sse2 = portable);
+    H265DecInitSSSE3Functions(ssse3 = sse2);
+    if (sse2.*slot != portable.*slot) test::CompareKernels(name, portable.*slot, sse2.*slot, VID_CPU_SSE2, body, runs);
+    if (ssse3.*slot != sse2.*slot) test::CompareKernels(name, portable.*slot, ssse3.*slot, VID_CPU_SSSE3, body, runs);
+}
+
+// The sizes of prediction units, and planes for them with room for all taps.
+struct Unit {
+    explicit Unit(KernelRun& run)
+        : run(run), width(run.Pick({2, 4, 6, 8, 12, 16, 24, 32, 48, 64})), height(run.Pick({2, 4, 6, 8, 11, 16})) {}
+
+    const u8* Samples() { return run.Input<u8>((height + 8) * kStride) + 3 * kStride + 3; }
+    const s16* Words(s32 low, s32 high) { return run.Input<s16>((height + 8) * kStride, low, high) + 3 * kStride; }
+    const s16* FirstPass() { return Words(-14312, 14248); }
+    const s16* SecondPass() { return Words(-25022, 24958); }
+    template <class T>
+    T* Result() {
+        return run.Output<T>(height * kStride);
+    }
+
+    KernelRun& run;
+    s32 width, height;
+};
+
+template <class Out, s32 kLastFraction>
+constexpr auto kOneWay = [](auto kernel, KernelRun& run) {
+    Unit unit(run);
+    kernel(unit.Result<Out>(), kStride, unit.Samples(), kStride, unit.width, unit.height, run.Number(1, kLastFraction),
+           run.Number(0, 1) == 1);
+};
+template <s32 kLastFraction>
+constexpr auto kRows = [](auto kernel, KernelRun& run) {
+    Unit unit(run);
+    kernel(unit.Result<s16>(), kStride, unit.Samples(), kStride, unit.width, unit.height, run.Number(1, kLastFraction));
+};
+template <class Out, s32 kLastFraction>
+constexpr auto kColumns = [](auto kernel, KernelRun& run) {
+    Unit unit(run);
+    kernel(unit.Result<Out>(), kStride, unit.FirstPass(), kStride, unit.width, unit.height,
+           run.Number(1, kLastFraction));
+};
+template <class Out>
+constexpr auto kCopy = [](auto kernel, KernelRun& run) {
+    Unit unit(run);
+    kernel(unit.Result<Out>(), kStride, unit.Samples(), kStride, unit.width, unit.height);
+};
+
+TEST(H265DecKernels, Interpolation) {
+    CompareSlot("copy", &Table::H265DecMemCopyStride, kCopy<u8>);
+    CompareSlot("bi copy", &Table::H265DecBiMemCopyStride, kCopy<s16>);
+    CompareSlot("scale", &Table::H265DecFilterCopyHor, kCopy<s16>);
+    CompareSlot("luma", &Table::H265DecFilterYMC, kOneWay<u8, 3>);
+    CompareSlot("chroma", &Table::H265DecFilterCMC, kOneWay<u8, 7>);
+    CompareSlot("bi luma", &Table::H265DecBiFilterYMC, kOneWay<s16, 3>);
+    CompareSlot("bi chroma", &Table::H265DecBiFilterCMC, kOneWay<s16, 7>);
+    CompareSlot("luma rows", &Table::H265DecFilterLumaHor, kRows<3>);
+    CompareSlot("chroma rows", &Table::H265DecFilterCHor, kRows<7>);
+    CompareSlot("luma columns", &Table::H265DecFilterLumaVer, kColumns<u8, 3>);
+    CompareSlot("chroma columns", &Table::H265DecFilterCVer, kColumns<u8, 7>);
+    CompareSlot("bi luma columns", &Table::H265DecBiFilterLumaVer, kColumns<s16, 3>);
+    CompareSlot("bi chroma columns", &Table::H265DecBiFilterCVer, kColumns<s16, 7>);
+    CompareSlot("round", &Table::H265DecFilterCopyVer, [](auto kernel, KernelRun& run) {
+        Unit unit(run);
+        kernel(unit.Result<u8>(), kStride, unit.FirstPass(), kStride, unit.width, unit.height);
+    });
+}
+
+TEST(H265DecKernels, Weighting) {
+    CompareSlot("average", &Table::H265DecGetWeightedAverage, [](auto kernel, KernelRun& run) {
+        Unit unit(run);
+        kernel(unit.Result<u8>(), kStride, unit.SecondPass(), unit.SecondPass(), kStride, unit.width, unit.height);
+    });
+    CompareSlot("weights", &Table::H265DecAddWeightBi, [](auto kernel, KernelRun& run) {
+        Unit unit(run);
+        const auto weight = [&] {
+            return h265::Weight{static_cast<s16>(run.Number(-128, 255)), static_cast<s16>(run.Number(-128, 127))};
+        };
+        kernel(unit.Result<u8>(), kStride, unit.SecondPass(), unit.SecondPass(), kStride, unit.width, unit.height,
+               weight(), weight(), run.Number(0, 7));
+    });
+}
+
+template <s32 kSize>
+constexpr auto kResidual = [](auto kernel, KernelRun& run) {
+    const s32 extent = std::min(run.Pick({1, 4, 8, 12, 16, 32}), kSize), largest = run.Pick({60, 2000, 32767});
+    s16* const coefficients = run.Input<s16>(kSize * kSize, -largest - 1, largest, 16);
+    for (s32 i = 0; i < kSize * kSize; ++i)
+        if (i / kSize >= extent || i % kSize >= extent) coefficients[i] = 0;
+    kernel(run.Output<u8>(kSize * kStride), kStride, coefficients, extent);
+};
+template <s32 kSize>
+constexpr auto kLevels = [](auto kernel, KernelRun& run) {
+    kernel(run.Output<s16>(kSize * kSize), run.Input<s16>(kSize * kSize), run.Number(0, 51));
+};
+
+TEST(H265DecKernels, Residuals) {
+    CompareSlot("DST", &Table::H265DecFastInverseDst, kResidual<4>);
+    CompareSlot("DCT 4", &Table::H265DecPartialButterflyInverse4, kResidual<4>);
+    CompareSlot("DCT 8", &Table::H265DecPartialButterflyInverse8, kResidual<8>);
+    CompareSlot("DCT 16", &Table::H265DecPartialButterflyInverse16, kResidual<16>);
+    CompareSlot("DCT 32", &Table::H265DecPartialButterflyInverse32, kResidual<32>);
+    CompareSlot("levels 4", &Table::H265DecDeQuant4x4, kLevels<4>);
+    CompareSlot("levels 8", &Table::H265DecDeQuant8x8, kLevels<8>);
+    CompareSlot("levels 16", &Table::H265DecDeQuant16x16, kLevels<16>);
+    CompareSlot("levels 32", &Table::H265DecDeQuant32x32, kLevels<32>);
+    CompareSlot("add", &Table::H265DecRecognizer, [](auto kernel, KernelRun& run) {
+        const s32 size = run.Pick({4, 8, 16, 32});
+        kernel(run.Output<u8>(size * kStride), kStride, run.Input<s16>(size * size), size);
+    });
+}
+
+TEST(H265DecKernels, IntraPrediction) {
+    CompareSlot(
+        "angular", &Table::H265DecIntraPredAng,
+        [](auto kernel, KernelRun& run) {
+            const auto* references =
+                reinterpret_cast<h265::IntraReferences*>(run.Input<u8>(sizeof(h265::IntraReferences)));
+            kernel(run.Output<u8>(32 * 32), 32, *references, run.Number(2, 5), run.Number(2, 34),
+                   run.Number(0, 1) == 1);
+        },
+        400);
+    CompareSlot("transpose", &Table::H265DecIntraPredictTranspose, [](auto kernel, KernelRun& run) {
+        kernel(run.Output<u8>(32 * 40), 40, run.Input<u8>(32 * 32), 32, run.Pick({4, 8, 16, 32}));
+    });
+}
+
+TEST(H265DecKernels, EdgeFilters) {
+    const auto edge = [](KernelRun& run) {
+        const s32 low = run.Pick({0, 120, 245});
+        return run.Output<u8>(16 * 16, low, std::min(low + run.Pick({2, 10, 255}), 255)) + 4 * 16 + 4;
+    };
+    const auto tc = [](KernelRun& run) { return run.Pick({0, 1, 4, 24}); };
+    for (const auto slot : {&Table::H265DecEdgeFilterLumaVer8x8In, &Table::H265DecEdgeFilterLumaHor8x8In})
+        CompareSlot(
+            "luma edge", slot,
+            [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, run.Number(0, 64), tc(run), tc(run)); }, 400);
+    for (const auto slot : {&Table::H265DecEdgeFilterChromaVer8x8In, &Table::H265DecEdgeFilterChromaHor8x8In})
+        CompareSlot("chroma edge", slot, [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, tc(run), tc(run)); });
+    CompareSlot("short chroma edge", &Table::H265DecEdgeFilterChromaHor4x4In,
+                [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, tc(run)); });
+}
+
+TEST(H265DecKernels, SampleOffsets) {
+    CompareSlot(
+        "SAO in place", &Table::H265DecProcessSAOCUOrg,
+        [](auto kernel, KernelRun& run) {
+            h265::SaoOffsets sao = {static_cast<u8>(run.Number(0, 4)), static_cast<u8>(run.Number(0, 31)), {}};
+            for (s8& offset : sao.offset)
+                offset = static_cast<s8>(run.Number(-7, 7));
+            const auto flag = [&] { return run.Number(0, 2) > 0; };
+            kernel(sao, H265DecSaoBlock{run.Output<u8>(10 * kStride) + 8,
+                                        kStride,
+                                        4 * run.Number(1, 16),
+                                        run.Pick({4, 8}),
+                                        {flag(), flag(), flag(), flag(), flag(), flag(), flag(), flag()},
+                                        run.Input<u8>(kStride) + 1,
+                                        flag() ? run.Input<u8>(8) : nullptr});
+        },
+        400);
+}
+
+// The slots that no stream reaches.
+TEST(H265DecKernels, SmallHelpers) {
+    H265DecGlobalInit();
+    const Table& table = H265DecDspTable;
+    for (const s32 value : {-70000, -1, 0, 77, 255, 256, 70000})
+        EXPECT_EQ(table.H265DecClip3(0, 255, value), table.H265DecClip1(value));
+
+    u8 flat[32 * 32], samples[32 * 32];
+    s16 coefficients[32 * 32];
+    std::ranges::fill(coefficients, s16{-34});
+    table.H265DecMemSet(flat, 100, sizeof(flat));
+    table.H265DecMemSet(flat, 0, -5);
+    const std::pair<ResidualKernel*, s32> skips[] = {
+        {table.H265DecITransformSkip8, 98}, {table.H265DecITransformSkip16, 96}, {table.H265DecITransformSkip32, 92}};
+    for (s32 size = 8; const auto& [skip, expected] : skips) {
+        table.H265DecMemCopy(samples, flat, sizeof(flat));
+        skip(samples, 32, coefficients, size);
+        EXPECT_EQ(size * size, std::ranges::count(samples, expected));
+        size *= 2;
+    }
+}
+
+}  // namespace
+}  // namespace orv::h265dec

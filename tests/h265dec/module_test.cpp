@@ -1,0 +1,105 @@
+// What a host is told around errors, changes of size and the flush.
+#include "h265dec/stream_writer.h"
+#include "support/decoder_host.h"
+
+namespace orv::test {
+namespace {
+
+using Errors = std::vector<std::string>;
+
+class H265Host : public testing::TestWithParam<s32> {
+ protected:
+    Errors Finish() {
+        host.Flush();
+        for (std::string& name : host.errors)
+            name.erase(0, std::strlen("ERR_VID_H265DEC_"));
+        return host.errors;
+    }
+
+    DecoderHost host{*FindFormat(".265"), 96, 72, GetParam()};
+};
+
+INSTANTIATE_TEST_SUITE_P(Workers, H265Host, testing::Values(0, 2, 7));
+
+TEST_P(H265Host, ParameterSetsAloneAreKept) {
+    H265StreamWriter writer({});
+    EXPECT_EQ(VID_NO_PICTURE, host.Decode(writer.ParameterSets()));
+    host.Decode(writer.Segments(0));
+    EXPECT_EQ(Errors(), Finish());
+    EXPECT_EQ(1u, host.pictures.size());
+}
+
+TEST_P(H265Host, WaitingPicturesOutlastAChangeOfSizeOrTiles) {
+    H265StreamWriter first({.reorder = 2}), second({.width = 48, .height = 32}), third({.firstTileWidth = 1});
+    for (H265StreamWriter* writer : {&first, &second, &third})
+        for (const s32 poc : {0, 1, 2})
+            host.Decode(writer->Picture(poc));
+    EXPECT_EQ(Errors(), Finish());
+    std::vector<s32> widths;
+    for (const HostPicture& picture : host.pictures)
+        widths.push_back(picture.width);
+    EXPECT_EQ((std::vector{80, 80, 80, 48, 48, 48, 80, 80, 80}), widths);
+}
+
+TEST_P(H265Host, ADamagedSliceCostsAllUpToTheNextIdrPicture) {
+    H265StreamWriter writer({});
+    const Bytes idr = writer.Picture(0);
+    Bytes cut = writer.Picture(1);
+    cut.resize(cut.size() / 2);
+    const Bytes next = writer.Picture(2);
+    host.Decode({idr, cut, next, idr, next});
+    EXPECT_EQ(Errors(2, "ERROR_FRAME"), Finish());
+    ASSERT_EQ(3u, host.pictures.size());  // the last with a substitute for the picture that it misses
+    EXPECT_EQ(host.pictures[0], host.pictures[1]);
+}
+
+TEST_P(H265Host, AMissingSliceCostsOnlyItsPicture) {
+    H265StreamWriter writer({.segmentCtus = 10});
+    host.Decode(writer.Picture(0));
+    host.Decode(writer.Segments(1).front());
+    host.Decode(writer.Segments(2).back());
+    host.Decode(writer.Picture(3));
+    EXPECT_EQ(Errors(2, "DROP_SLICE"), Finish());
+    EXPECT_EQ(2u, host.pictures.size());
+}
+
+TEST_P(H265Host, RefusesByName) {
+    const auto idrWith = [](const H265Tools& tools) { return H265StreamWriter(tools).Picture(0); };
+    H265StreamWriter writer({}), tooManyTiles({.width = 32, .firstTileWidth = 2});
+    const Bytes idrSlice = writer.Segments(0)[0], inter = writer.Picture(1);
+    Bytes leading = inter;
+    leading[4] = 9 << 1;
+    const std::pair<Bytes, const char*> cases[] = {
+        {{0, 1, 2, 3}, "UNPACK_NALU_HEADER"},
+        {idrSlice, "SLICE_PPS_INVALID"},
+        {idrWith({.width = 112}), "SPS_WIDTH_EXCEED_DEC_MAXWIDTH"},
+        {idrWith({.width = 144, .cropRight = 32}), "SPS_WIDTH_EXCEED_DEC_MAXWIDTH"},
+        {idrWith({.height = 80}), "SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"},
+        {idrWith({.cropRight = 40}), "INPUT_PARAM"},
+        {tooManyTiles.Picture(0), "INPUT_PARAM"},
+        {leading, "NALU_TYPE"},
+    };
+    Errors expected;
+    for (const auto& [unit, name] : cases) {
+        host.Decode(unit);
+        expected.push_back(name);
+    }
+    host.Decode({writer.ParameterSets(), inter});
+    expected.push_back("DROP_FRAME");
+    host.Decode(idrWith({.width = 112, .cropRight = 8}));
+    EXPECT_EQ(expected, Finish());
+    EXPECT_EQ(1u, host.pictures.size());
+}
+
+TEST(H265Module, RefusesTheItemsOfOtherDecoders) {
+    VidSwitchItem item = {VID_ITEM_DEC_DIGEST_CHECK, 0};
+    VidDecModeParam mode = {VID_DECMODE_DIRECT, 0};
+    VidDecParam param = {};
+    param.tCodec = {VID_CODEC_H265, 0, 64, 64, &item};
+    param.ptMode = &mode;
+    VideoUnitDecoder* decoder = nullptr;
+    EXPECT_EQ(0xA480002Eu, VideoUnitDecoderOpen(&decoder, &param));
+}
+
+}  // namespace
+}  // namespace orv::test
