@@ -538,7 +538,7 @@ enum {
  * missing slices is an error, and those that refer to it still come. After a damaged slice, or a picture with nothing to
  * predict from, all are refused up to the next IDR picture. Leading pictures (RASL, RADL), TSA, STSA and BLA pictures,
  * scaling lists, lossless blocks and PPS extensions are refused by name, and so are items 100 and 102 to 104 at Open.
- * VID_DECFLAG_FORGET_PARAM_SETS forgets only the references: waiting pictures still come. */
+ * VID_DECFLAG_FORGET_PARAM_SETS drops references and waiting pictures, but the parameter sets stay. */
 
 /* H.264: a call answers one picture or one error, the same ones in the same order with any number of workers, but later
  * with more. After a failed picture all are refused up to the next IDR picture; a flush gives the pictures that are

@@ -1,5 +1,7 @@
 // What a host is told around errors, changes of size and the flush.
+#include "h265dec/include/decoder.h"
 #include "h265dec/stream_writer.h"
+#include "runtime/include/codec_module.h"
 #include "support/decoder_host.h"
 
 namespace orv::test {
@@ -89,6 +91,71 @@ TEST_P(H265Host, RefusesByName) {
     host.Decode(idrWith({.width = 112, .cropRight = 8}));
     EXPECT_EQ(expected, Finish());
     EXPECT_EQ(1u, host.pictures.size());
+}
+
+// The module alone, in exactly the memory that it asks for.
+class H265Operations : public testing::Test {
+ protected:
+    void SetUp() override {
+        param.tCodec = {VID_CODEC_H265, 0, 80, 64, nullptr};
+        VideoManagerConfig config;
+        ASSERT_EQ(0u, operations.GetMemSize(&param, &config.l32ArenaBytes));
+        EXPECT_EQ(4556856, config.l32ArenaBytes);
+        ASSERT_EQ(0, VideoManagerOpen(&manager, &config));
+        ASSERT_EQ(0u, operations.Open(&handle, &param, manager));
+    }
+    void TearDown() override {
+        operations.Close(handle);
+        VideoManagerClose(manager);
+    }
+
+    // An empty unit is the flush.
+    u32 Process(const Bytes& unit, u32 userValue = 0, u32 flags = 0) {
+        VidDecInput input = {unit.data(), static_cast<s32>(unit.size()), 0, userValue, unit.empty(), 0, {}, flags};
+        output.pu8Picture = buffer.data();
+        return operations.Process(handle, &input, &output);
+    }
+
+    const VidDecoderOps& operations = *H265_DEC.operations;
+    VidDecParam param = {};
+    VideoManager* manager = nullptr;
+    void* handle = nullptr;
+    Bytes buffer = Bytes(80 * 64 * 3 / 2);
+    VidDecOutput output = {};
+    H265StreamWriter writer{{.cropRight = 3, .reorder = 2}};
+};
+
+TEST_F(H265Operations, TheFlushGivesWaitingPicturesInOrderAndTellsTheLast) {
+    EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(0), 10));
+    EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(2), 12));
+    EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(1), 11, VID_DECFLAG_NO_OUTPUT));
+    for (const auto& [value, type] : {std::pair{11u, VID_PICTURE_B}, {12u, VID_PICTURE_P}}) {
+        ASSERT_EQ(0u, Process({}));
+        EXPECT_EQ(value, output.u32UserValue);
+        EXPECT_EQ(type, output.l32PictureType);
+        EXPECT_EQ(value == 12, output.u8LastPicture);
+    }
+    EXPECT_EQ(VID_NO_PICTURE, Process({}));
+}
+
+TEST_F(H265Operations, ANewStreamDropsWaitingPicturesAndSmallerBuffersRefuseThem) {
+    Process(writer.Picture(0), 1);
+    Process(writer.Picture(0), 2, VID_DECFLAG_FORGET_PARAM_SETS);
+    Process(writer.Picture(1), 3);
+    ASSERT_EQ(0u, Process({}));
+    EXPECT_EQ(2u, output.u32UserValue);
+    param.tCodec.l32MaxWidth = 64;
+    operations.SetParam(handle, &param);
+    EXPECT_EQ(0xA4800066u, Process({}));
+}
+
+TEST_F(H265Operations, TellsTheSizeWithoutDecoding) {
+    const Bytes unit = writer.Picture(0);
+    const VidDecInput input = {unit.data(), static_cast<s32>(unit.size()), 0, 0, 0, 0, {}, 0};
+    h265dec::H265DecWindow window = {};
+    EXPECT_EQ(0u, H265DecoderPreDecBs(*static_cast<h265dec::H265DecMTDecoder*>(handle), input, window));
+    EXPECT_EQ(std::pair(74, 64), std::pair(window.width, window.height));
+    EXPECT_EQ(VID_NO_PICTURE, Process({}));
 }
 
 TEST(H265Module, RefusesTheItemsOfOtherDecoders) {

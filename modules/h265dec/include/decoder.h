@@ -32,11 +32,15 @@ u32 H265DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);
 // False: it held parameter sets or other units alone.
 bool H265DecHandOver(H265DecMTDecoder& decoder, const VidDecInput& input);
 
+// Takes in the parameter sets of an access unit and tells the size of its picture, without decoding it.
+u32 H265DecoderPreDecBs(H265DecMTDecoder& decoder, const VidDecInput& input, H265DecWindow& window);
+
 // Judges the pictures in flight: those that are finished, or all.
 void H265DecCollectFinished(H265DecMTDecoder& decoder);
 void H265DecDrain(H265DecMTDecoder& decoder);
 
-// 0, or the code for a picture that the host's buffers cannot take.
+// 0, or the code for an input that the decoder's buffers cannot take, or a picture that the host's cannot.
+u32 H265DecCheckInput(const H265DecMTDecoder& decoder, const VidDecInput& input);
 u32 H265DecCheckWindow(const H265DecMTDecoder& decoder, const H265DecWindow& window);
 
 }  // namespace orv::h265dec

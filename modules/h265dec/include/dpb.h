@@ -28,6 +28,7 @@ struct H265DecDpbFrame {
 
     s64 poc;
     s64 sequence;  // pictures come out by sequence, then by order count
+    s64 serial;    // in decoding order
     H265DecMark eMark;
     s32 l32Holds;  // one until it is delivered or dropped, and one for each picture in flight that refers to it
     H265DecWindow tWindow;
@@ -40,6 +41,7 @@ struct H265DecDpb {
     H265DecDpbFrame atFrame[kMaxFrames];
     H265DecGeometry tGeometry;  // of all references
     s64 sequence;
+    s64 pictures;
     s64 prevPoc;
 };
 

@@ -32,6 +32,9 @@ class H265DecOutputOrder {
     // The stream has ended: nothing is held back any longer.
     void Finish() { ReleaseBeyond(0); }
 
+    // Drops all pictures and errors that are still owed.
+    void Discard();
+
     bool Empty() const { return queued_ == 0; }
     H265DecAnswer Take();  // VID_NO_PICTURE when empty
 

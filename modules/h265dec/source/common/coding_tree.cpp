@@ -121,7 +121,7 @@ void StoreKind(H265DecContext& context, H265DecBlockKind kind) {
 void DecodeIntraUnit(H265DecContext& context) {
     const s32 size = 1 << context.cu.log2Size;
     const Block block = {context.cu.x, context.cu.y, size, size};
-    StoreCollocated(context, block, {});
+    H265DecCompressMotion(context, block, {});
     if (DecodePcmFlag(context)) {
         StoreKind(context, context.tSps.pcmLoopFilterDisabled ? kBlockUnfiltered : kBlockIntra);
         StoreIntraPart(context, block, kIntraDc);
@@ -134,7 +134,7 @@ void DecodeIntraUnit(H265DecContext& context) {
     DecodeTranformTree(context);
 }
 
-void DecodeInterUnit(H265DecContext& context) {
+void H265DecReconInter(H265DecContext& context) {
     StoreKind(context, kBlockInter);
     const bool merged = H265DecDecodePUWise(context);
     if (context.cu.skipped) return;
@@ -155,7 +155,7 @@ void DecodeCodingUnit(H265DecContext& context, s32 x, s32 y, s32 log2Size, s32 d
     if (cu.intra)
         DecodeIntraUnit(context);
     else
-        DecodeInterUnit(context);
+        H265DecReconInter(context);
     if (context.tPps.cuQpDeltaEnabled) FillBlocks(context, context.tTables.ps8Qp, x, y, log2Size, context.qp);
 }
 

@@ -72,19 +72,28 @@ inline H265DecPart& PartAt(const H265DecContext& context, s32 x, s32 y) {
     return context.tTables.ptFrontier[(x >> 2) - (y >> 2)];
 }
 
-inline void StorePart(H265DecContext& context, const Block& block, const H265DecPart& part) {
-    std::fill_n(&PartAt(context, block.x, block.y + block.height - 1), (block.width + block.height) / 4 - 1, part);
+// Like std::fill_n, which would put the record together anew from its fields for every copy.
+template <class Record>
+void FillRecords(Record* first, s32 count, const Record& record) {
+    using Whole = u8 __attribute__((vector_size(16)));
+    const Whole whole = std::bit_cast<Whole>(record);
+    for (s32 i = 0; i < count; ++i)
+        std::memcpy(static_cast<void*>(first + i), &whole, sizeof(whole));
 }
 
-// For the temporal prediction of later pictures.
-inline void StoreCollocated(H265DecContext& context, const Block& block, const Motion& motion) {
+inline void StorePart(H265DecContext& context, const Block& block, const H265DecPart& part) {
+    FillRecords(&PartAt(context, block.x, block.y + block.height - 1), (block.width + block.height) / 4 - 1, part);
+}
+
+// Keeps the motion at the first sample of each 16x16 block, for the temporal prediction of later pictures.
+inline void H265DecCompressMotion(H265DecContext& context, const Block& block, const Motion& motion) {
     constexpr s32 kStep = 1 << kLog2MotionBlock;
     const s32 left = AlignUp(block.x, kStep), top = AlignUp(block.y, kStep);
     const s32 right = block.x + block.width, bottom = block.y + block.height;
     if (left >= right || top >= bottom) return;
     const CollocatedMotion stored = ToCollocated(context.tLists.tMotion, motion);
     for (s32 y = top; y < bottom; y += kStep)
-        std::fill_n(context.ptPicture->MotionAt(left, y), (right - left + kStep - 1) / kStep, stored);
+        FillRecords(context.ptPicture->MotionAt(left, y), (right - left + kStep - 1) / kStep, stored);
 }
 
 inline ptrdiff_t BlockIndex(const H265DecContext& context, s32 x, s32 y) {

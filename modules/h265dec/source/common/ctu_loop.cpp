@@ -140,7 +140,7 @@ void SaveIntraLines(H265DecContext& context) {
     }
 }
 
-void DecodeCtu(H265DecContext& context) {
+void DecompressLCU(H265DecContext& context) {
     H265DecInitCU(context);
     if (StartsSubstream(context)) BeginSubstream(context);
     if (context.ptCollocated) context.ptCollocated->tProgress.WaitFor(context.ctuY + 1);
@@ -156,7 +156,7 @@ u32 DecodeSliceData(H265DecContext& context, const u8* data, const u8* end) {
     H265DecCabac& cabac = context.tCabac;
     CabacReader::Start(cabac, data, end);
     for (;;) {
-        DecodeCtu(context);
+        DecompressLCU(context);
         const bool last = GetCabacTerminate(context);
         if (context.damaged || CabacOverrun(cabac)) return kDamaged;
         if (context.l32CtuColumn + 1 == context.tSps.geometry.CtbColumns()) FinishRow(context);

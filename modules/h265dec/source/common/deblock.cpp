@@ -19,13 +19,13 @@ class EdgeFilter {
         const u32 intra = marks >> 16;
         for (u32 left = marks & 0xFFFF; left != 0;) {
             const s32 part = std::countr_zero(left) & ~1;
-            Luma(Along(x, y, 4 * part, 8), left >> part, intra >> part & 1);
+            EdgeFilterLuma(Along(x, y, 4 * part, 8), left >> part, intra >> part & 1);
             left &= ~(3u << part);
         }
         if ((kIsVertical ? x : y) % 16 != 0) return;
         for (u32 left = intra; left != 0;) {
             const s32 part = std::countr_zero(left) & ~3;
-            Chroma(x, y, 4 * part, left >> part & 1, left >> part & 4);
+            EdgeFilterChroma(x, y, 4 * part, left >> part & 1, left >> part & 4);
             left &= ~(15u << part);
         }
     }
@@ -54,7 +54,7 @@ class EdgeFilter {
     }
 
     // The two lowest bits of `halves` tell which halves are filtered. CUs are 8 samples wide, so both have one QP.
-    void Luma(const Block& q, u32 halves, bool intra) const {
+    void EdgeFilterLuma(const Block& q, u32 halves, bool intra) const {
         const s32 qp = MeanQp(q), tc = Tc(qp, intra), beta = kBeta[Clip3(0, 51, qp + betaOffset_)];
         if (tc == 0) return;
         const H265DecKernelTable& table = H265DecDspTable;
@@ -65,7 +65,7 @@ class EdgeFilter {
     }
 
     // 16 luma samples, whose halves may lie in different CUs.
-    void Chroma(s32 x, s32 y, s32 offset, bool first, bool second) const {
+    void EdgeFilterChroma(s32 x, s32 y, s32 offset, bool first, bool second) const {
         const H265DecGeometry& geometry = context_.tSps.geometry;
         const bool whole = kIsVertical ? y + offset + 8 < geometry.picHeight : x + offset + 8 < geometry.picWidth;
         const Block q = Along(x, y, offset, whole ? 16 : 8);

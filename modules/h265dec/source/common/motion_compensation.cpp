@@ -28,8 +28,8 @@ Source H265DecClipMv(const H265DecContext& context, const Block& block, const Mo
 
 // Into samples of the picture, or into intermediates.
 template <bool kLuma, class Out>
-[[gnu::always_inline]] inline void PredictPlane(H265DecContext& context, Out* dst, ptrdiff_t dstStride,
-                                                const Source& source, s32 plane, s32 width, s32 height) {
+[[gnu::always_inline]] inline void H265DecPredInterBlk(H265DecContext& context, Out* dst, ptrdiff_t dstStride,
+                                                       const Source& source, s32 plane, s32 width, s32 height) {
     constexpr s32 kShift = kLuma ? 2 : 3, kTaps = kLuma ? kLumaTaps : kChromaTaps, kAbove = kTaps / 2 - 1;
     const H265DecKernelTable& table = H265DecDspTable;
     const auto [copy, oneWay, rows, columns] = [&] {
@@ -72,7 +72,7 @@ template <class Predict>
 void H265DecPredInterUni(H265DecContext& context, const Block& block, const Source& source) {
     ForEachPlane(*context.ptPicture, block,
                  [&](auto luma, s32 plane, u8* dst, ptrdiff_t stride, s32 width, s32 height) {
-                     PredictPlane<luma>(context, dst, stride, source, plane, width, height);
+                     H265DecPredInterBlk<luma>(context, dst, stride, source, plane, width, height);
                  });
 }
 
@@ -83,8 +83,8 @@ void H265DecPredInter(H265DecContext& context, const Block& block, const Source&
     s16* const second = &a == &b ? first : context.atPredBuf[2].values;
     ForEachPlane(
         *context.ptPicture, block, [&](auto luma, s32 plane, u8* dst, ptrdiff_t stride, s32 width, s32 height) {
-            PredictPlane<luma>(context, first, kStride, a, plane, width, height);
-            if (second != first) PredictPlane<luma>(context, second, kStride, b, plane, width, height);
+            H265DecPredInterBlk<luma>(context, first, kStride, a, plane, width, height);
+            if (second != first) H265DecPredInterBlk<luma>(context, second, kStride, b, plane, width, height);
             if (weightsA)
                 H265DecDspTable.H265DecAddWeightBi(dst, stride, first, second, kStride, width, height, weightsA[plane],
                                                    weightsB[plane], context.tHeader.log2WeightDenominator[!luma]);

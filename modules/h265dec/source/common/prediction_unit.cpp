@@ -102,7 +102,8 @@ Mv H265MvdDecoding(H265DecContext& context) {
     return {x, finish(magnitudes[1])};
 }
 
-Motion DecodeExplicitMotion(H265DecContext& context, const Block& block) {
+// Of a unit that is not merged.
+Motion H265DecGetPuMv(H265DecContext& context, const Block& block) {
     const u32 lists = H265DecDecodeInterDir(context, block);
     const MotionNeighbours around = FindNeighbours(context, block, 0);
     Motion motion;
@@ -157,7 +158,7 @@ void StoreMotion(H265DecContext& context, const Block& block, const Motion& moti
     if (block.y > 0 && y % 8 == 0)
         lines[kHorizontal][y >> 3] |= MotionEdges(part, corner + 1, 1, block.width / 4) << (x >> 2);
     StorePart(context, block, part);
-    StoreCollocated(context, block, motion);
+    H265DecCompressMotion(context, block, motion);
 }
 
 }  // namespace
@@ -181,7 +182,7 @@ bool H265DecDecodePUWise(H265DecContext& context) {
             motion = candidates[index];
             if (IsSmallest(block) && motion.Uses(0)) motion = {{motion.mv[0], {}}, {motion.refIdx[0], -1}};
         } else {
-            motion = DecodeExplicitMotion(context, block);
+            motion = H265DecGetPuMv(context, block);
         }
         H265DecMotionCompensation(context, block, motion);
         StoreMotion(context, block, motion);

@@ -55,7 +55,7 @@ void H265DecIDequantTrans(H265DecContext& context, s32 plane, s32 x, s32 y, s32 
         std::fill_n(coefficients, residual.extent << log2Size, s16{0});
 }
 
-void DecodeChromaBlocks(H265DecContext& context, const Node& node) {
+void H265DecRecChromaBlk(H265DecContext& context, const Node& node) {
     const H265DecCodingUnit& cu = context.cu;
     if (cu.intra) H265DecIntraPredChroma(context, node.x, node.y, node.log2Size, cu.chromaMode);
     for (s32 plane = 1; plane < 3; ++plane)
@@ -63,7 +63,7 @@ void DecodeChromaBlocks(H265DecContext& context, const Node& node) {
             H265DecIDequantTrans(context, plane, node.x >> 1, node.y >> 1, node.log2Size - 1, cu.chromaMode);
 }
 
-void DecodeLumaBlock(H265DecContext& context, const Node& node) {
+void H265DecRecLumaBlk(H265DecContext& context, const Node& node) {
     const H265DecCodingUnit& cu = context.cu;
     const bool implied = !cu.intra && node.depth == 0 && node.chromaCoded == 0;
     const bool coded = implied || GetCabacBin(context, kCtxCbfLuma + (node.depth == 0));
@@ -97,17 +97,17 @@ void DecodeTransformUnit(H265DecContext& context, Node node) {
     for (const u32 bit : {1u, 2u})
         if ((node.chromaCoded & bit) && !GetCabacBin(context, kCtxCbfChroma + node.depth)) node.chromaCoded ^= bit;
     const s32 half = 1 << (node.log2Size - 1);
-    if (!split) DecodeLumaBlock(context, node);
+    if (!split) H265DecRecLumaBlk(context, node);
     for (s32 i = 0; split && i < 4; ++i) {
         const Node child = {node.x + (i & 1) * half, node.y + (i >> 1) * half, node.log2Size - 1, node.depth + 1,
                             node.chromaCoded};
         if (child.log2Size == 2)
-            DecodeLumaBlock(context, child);
+            H265DecRecLumaBlk(context, child);
         else
             DecodeTransformUnit(context, child);
     }
     // Four luma blocks of 4x4 share their chroma blocks.
-    if (!split || node.log2Size == 3) DecodeChromaBlocks(context, node);
+    if (!split || node.log2Size == 3) H265DecRecChromaBlk(context, node);
 }
 
 }  // namespace

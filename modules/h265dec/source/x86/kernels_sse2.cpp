@@ -82,7 +82,7 @@ Vector FilterChromaLines(Vector p1, Vector p0, Vector q0, Vector q1, s32 tc0, s3
 }
 
 template <s32 kWidth>
-void FilterChromaColumns(u8* edge, ptrdiff_t stride, s32 tc0, s32 tc1) {
+void H265Dec_EdgeFilterChromaHorIn_sse2(u8* edge, ptrdiff_t stride, s32 tc0, s32 tc1) {
     const auto row = [&](s32 y) { return LowWords(LoadRow<kWidth>(edge + y * stride)); };
     const Vector samples = FilterChromaLines(row(-2), row(-1), row(0), row(1), tc0, tc1);
     StoreRow<kWidth>(edge - stride, samples);
@@ -90,7 +90,7 @@ void FilterChromaColumns(u8* edge, ptrdiff_t stride, s32 tc0, s32 tc1) {
 }
 
 void EdgeFilterChromaHor4x4In_sse2(u8* edge, ptrdiff_t stride, s32 tc) {
-    FilterChromaColumns<4>(edge, stride, tc, 0);
+    H265Dec_EdgeFilterChromaHorIn_sse2<4>(edge, stride, tc, 0);
 }
 
 void H265Dec_EdgeFilterChromaVer8x8In_sse2(u8* edge, ptrdiff_t stride, s32 tc0, s32 tc1) {
@@ -122,7 +122,7 @@ void H265DecInitSSE2Functions(H265DecKernelTable& table) {
     table.H265DecEdgeFilterLumaVer8x8In = FilterLumaEdgeSimd<true>;
     table.H265DecEdgeFilterLumaHor8x8In = FilterLumaEdgeSimd<false>;
     table.H265DecEdgeFilterChromaVer8x8In = H265Dec_EdgeFilterChromaVer8x8In_sse2;
-    table.H265DecEdgeFilterChromaHor8x8In = FilterChromaColumns<8>;
+    table.H265DecEdgeFilterChromaHor8x8In = H265Dec_EdgeFilterChromaHorIn_sse2<8>;
     table.H265DecEdgeFilterChromaHor4x4In = EdgeFilterChromaHor4x4In_sse2;
     table.H265DecProcessSAOCUOrg = ProcessSaoInPlace<SaoBlockSimd>;
     table.H265DecProcessSAOBlock = SaoBlockSimd;

@@ -3,7 +3,6 @@
 
 #include "h265dec/include/decoder.h"
 #include "h265dec/include/errors.h"
-#include "runtime/include/codec_module.h"
 #include "runtime/include/dec_workers.h"
 
 namespace orv::h265dec {
@@ -29,6 +28,17 @@ u32 H265DecH265DetectAccessUnit(H265DecParamSets& sets, const H265DecContext& co
         if (const u32 error = decode(reader, sets)) return error;
     }
     return 0;
+}
+
+H265DecContext& IdleContext(const H265DecMTDecoder& decoder) {
+    return decoder.tConfig.l32Contexts > 1 ? *static_cast<H265DecContext*>(decoder.tRing.Next())
+                                           : *decoder.aptContext[0];
+}
+
+u32 TakeIn(H265DecMTDecoder& decoder, const VidDecInput& input, H265DecContext& context, AccessUnit& access) {
+    if (!VidIsByteStream(input.pu8Stream, input.l32Length)) return kErrors["ERR_VID_H265DEC_UNPACK_NALU_HEADER"];
+    context.l32RecordBytes = VidUnpackInput(input.pu8Stream, input.l32Length, context.pu8Records);
+    return H265DecH265DetectAccessUnit(decoder.tSets, context, access);
 }
 
 // Gives the context copies of the sets that the slice names.
@@ -108,6 +118,14 @@ void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 us
 
 }  // namespace
 
+u32 H265DecCheckInput(const H265DecMTDecoder& decoder, const VidDecInput& input) {
+    if (!input.pu8Stream) return kErrors["ERR_VID_H265DEC_PROCESS_PTDECINPUT_BS"];
+    if (input.l32Length == 0) return kErrors["ERR_VID_H265DEC_PROCESS_BS_LEN_ZERO"];
+    if (input.l32Length < 0 || input.l32Length > decoder.tConfig.l32BufferBytes)
+        return kErrors["ERR_VID_H265DEC_INPUTBS_LEN_OUT_RANGE"];
+    return 0;
+}
+
 u32 H265DecCheckWindow(const H265DecMTDecoder& decoder, const H265DecWindow& window) {
     if (window.width > decoder.l32HostWidth) return kErrors["ERR_VID_H265DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];
     return window.height > decoder.l32HostHeight ? kErrors["ERR_VID_H265DEC_SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"] : 0;
@@ -123,16 +141,21 @@ void H265DecDrain(H265DecMTDecoder& decoder) {
         H265DecExitDecAccessUnit(decoder, member);
 }
 
-bool H265DecHandOver(H265DecMTDecoder& decoder, const VidDecInput& input) {
-    H265DecContext& context =
-        decoder.tConfig.l32Contexts > 1 ? *static_cast<H265DecContext*>(decoder.tRing.Next()) : *decoder.aptContext[0];
-    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) H265DecBeginSequence(decoder.tDpb, {});
+u32 H265DecoderPreDecBs(H265DecMTDecoder& decoder, const VidDecInput& input, H265DecWindow& window) {
+    if (const u32 error = H265DecCheckInput(decoder, input)) return error;
+    H265DecContext& context = IdleContext(decoder);
     AccessUnit access = {};
-    u32 error = kErrors["ERR_VID_H265DEC_UNPACK_NALU_HEADER"];
-    if (VidIsByteStream(input.pu8Stream, input.l32Length)) {
-        context.l32RecordBytes = VidUnpackInput(input.pu8Stream, input.l32Length, context.pu8Records);
-        error = H265DecH265DetectAccessUnit(decoder.tSets, context, access);
-    }
+    if (const u32 error = TakeIn(decoder, input, context, access)) return error;
+    if (!access.firstSlice) return VID_NO_PICTURE;
+    if (const u32 error = ActivateSets(decoder, *access.firstSlice, context)) return error;
+    window = context.tSps.window;
+    return 0;
+}
+
+bool H265DecHandOver(H265DecMTDecoder& decoder, const VidDecInput& input) {
+    H265DecContext& context = IdleContext(decoder);
+    AccessUnit access = {};
+    u32 error = TakeIn(decoder, input, context, access);
     decoder.sequenceEnded |= access.followsEnd;
     if (error == 0 && !access.firstSlice) return false;
     if (error == 0) error = ActivateSets(decoder, *access.firstSlice, context);

@@ -8,14 +8,6 @@
 namespace orv::h265dec {
 namespace {
 
-u32 CheckInput(const H265DecMTDecoder& decoder, const VidDecInput& input) {
-    if (!input.pu8Stream) return kErrors["ERR_VID_H265DEC_PROCESS_PTDECINPUT_BS"];
-    if (input.l32Length == 0) return kErrors["ERR_VID_H265DEC_PROCESS_BS_LEN_ZERO"];
-    if (input.l32Length < 0 || input.l32Length > decoder.tConfig.l32BufferBytes)
-        return kErrors["ERR_VID_H265DEC_INPUTBS_LEN_OUT_RANGE"];
-    return 0;
-}
-
 void H265DecVopOutput(const H265DecDpbFrame& frame, VidDecOutput& output) {
     const auto [left, top, width, height] = frame.tWindow;
     H265DecDspTable.H265DecOutputRecImageFunc(
@@ -41,12 +33,21 @@ u32 Deliver(H265DecMTDecoder& decoder, bool wanted, VidDecOutput& output) {
     return 0;
 }
 
+// Another stream follows, or another position in this one: nothing of the old one comes out or is predicted from.
+void ForgetStream(H265DecMTDecoder& decoder) {
+    H265DecDrain(decoder);
+    decoder.tOrder.Discard();
+    H265DecBeginSequence(decoder.tDpb, decoder.tDpb.tGeometry);
+    decoder.sequenceEnded = true;
+}
+
 u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
-    if (const u32 error = CheckInput(decoder, input)) return error;
+    if (const u32 error = H265DecCheckInput(decoder, input)) return error;
     if (auto* area = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
         area->l32Value = 0;
         area->l32ValidArea = 100;
     }
+    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
     if (!H265DecHandOver(decoder, input)) return VID_NO_PICTURE;
     H265DecCollectFinished(decoder);
     return Deliver(decoder, !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT), output);

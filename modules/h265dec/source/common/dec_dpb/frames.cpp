@@ -12,7 +12,8 @@ s64 Carve(BlockCarver carver, H265DecDpbFrame& frame) {
     constexpr s32 kOverread = 32;  // kernels load whole vectors
     const H265DecGeometry& geometry = frame.tGeometry;
     const s32 border = geometry.Border();
-    frame.lumaStride = AlignUp(geometry.AlignedWidth() + 2 * border, 64) | 64;  // lines spread over the cache's sets
+    // An odd number of cache lines, so that the lines of a block spread over the cache.
+    frame.lumaStride = AlignUp(geometry.AlignedWidth() + 2 * border + kOverread, 64) | 64;
     for (s32 plane = 0; plane < 3; ++plane) {
         const s32 shift = plane > 0;
         const s64 stride = frame.Stride(plane), origin = stride * (border >> shift) + kLeft;
@@ -47,6 +48,7 @@ u32 H265DecGetRecDpbFrame(H265DecDpb& dpb, VideoManager* manager, H265DecDpbFram
         Carve(BlockCarver(best->pvMemory), *best);
     }
     best->l32Holds = 1;
+    best->serial = ++dpb.pictures;
     best->tProgress.Restart();
     found = best;
     return 0;

@@ -28,6 +28,12 @@ void H265DecOutputOrder::ReleaseBeyond(s32 limit) {
     }
 }
 
+void H265DecOutputOrder::Discard() {
+    Finish();
+    while (!Empty())
+        if (H265DecDpbFrame* const frame = Take().ptFrame) --frame->l32Holds;
+}
+
 H265DecAnswer H265DecOutputOrder::Take() {
     if (Empty()) return {nullptr, VID_NO_PICTURE};
     const H265DecAnswer answer = queue_[0];

@@ -8,22 +8,18 @@ namespace {
 // Finds the frames of one reference picture set and gathers their new marks.
 class Marking {
  public:
-    Marking(H265DecDpb& dpb, s64 poc) : dpb_(dpb), poc_(poc) {
-        for (H265DecDpbFrame& frame : dpb.atFrame)
-            if (frame.eMark != H265DecMark::kUnused && (!substitute_ || frame.poc > substitute_->poc))
-                substitute_ = &frame;
-    }
+    Marking(H265DecDpb& dpb, s64 poc)
+        : dpb_(dpb), poc_(poc), substitute_(Latest([](const H265DecDpbFrame&) { return true; })) {}
 
     // The reference whose order count has the wanted bits under the mask; a missing one is replaced by the latest.
     H265DecReference Keep(s64 wanted, s64 mask, H265DecMark mark) {
         const bool longTerm = mark == H265DecMark::kLongTerm;
-        for (H265DecDpbFrame& frame : dpb_.atFrame) {
-            const bool eligible = longTerm ? frame.eMark != H265DecMark::kUnused : frame.eMark == mark;
-            if (!eligible || (frame.poc & mask) != wanted) continue;
-            marks_[&frame - dpb_.atFrame] = frame.eMark = mark;
-            return Entry(&frame, frame.poc, longTerm);
-        }
-        return Entry(substitute_, wanted, longTerm);
+        H265DecDpbFrame* const found = Latest([&](const H265DecDpbFrame& frame) {
+            return (longTerm || frame.eMark == mark) && (frame.poc & mask) == wanted;
+        });
+        if (!found) return Entry(substitute_, wanted, longTerm);
+        marks_[found - dpb_.atFrame] = found->eMark = mark;
+        return Entry(found, found->poc, longTerm);
     }
 
     void DropOthers() const {
@@ -32,6 +28,17 @@ class Marking {
     }
 
  private:
+    // Damaged streams repeat order counts. The place of a frame must not decide then: it depends on the workers.
+    template <class Condition>
+    H265DecDpbFrame* Latest(Condition condition) const {
+        H265DecDpbFrame* latest = nullptr;
+        for (H265DecDpbFrame& frame : dpb_.atFrame) {
+            if (frame.eMark == H265DecMark::kUnused || !condition(frame)) continue;
+            if (!latest || std::pair(frame.poc, frame.serial) > std::pair(latest->poc, latest->serial)) latest = &frame;
+        }
+        return latest;
+    }
+
     H265DecReference Entry(H265DecDpbFrame* frame, s64 poc, bool longTerm) const {
         return {frame, static_cast<s16>(Clip3<s64>(-32768, 32767, poc_ - poc)), longTerm,
                 static_cast<u8>(frame ? frame - dpb_.atFrame : 0)};
@@ -39,7 +46,7 @@ class Marking {
 
     H265DecDpb& dpb_;
     s64 poc_;
-    H265DecDpbFrame* substitute_ = nullptr;
+    H265DecDpbFrame* substitute_;
     H265DecMark marks_[kMaxFrames] = {};
 };
 
