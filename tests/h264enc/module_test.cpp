@@ -1,5 +1,6 @@
 // The operations around Process, and the choice of pictures and bitrates.
-#include <functional>
+#include <pthread.h>
+
 #include <numeric>
 
 #include "h264enc/include/errors.h"
@@ -66,6 +67,23 @@ TEST(H264EncModule, BadRecordsAreRefusedAndChangeNothing) {
               "ERR_VID_H264ENC_INPUT_PARAM");
 }
 
+TEST(H264EncModule, OpenUndoesItselfWhereverMemoryOrThreadsEnd) {
+    const Items items({{VID_ITEM_ENC_BS_SIZE, 0}, {VID_ITEM_ENC_LARGE_OUTPUT, 1}}, 3);
+    const VidEncParam param = Record(16, 48, 0, items.List());
+    s32 arenaBytes = 1000;
+    while (TryOpen(param, arenaBytes) != 0)
+        ASSERT_LT(arenaBytes += 1000, 200000);
+
+    // No thread gets a stack of nearly all the address space.
+    pthread_attr_t usual, impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&impossible);
+    pthread_attr_setstacksize(&impossible, SIZE_MAX / 16 * 15);
+    pthread_setattr_default_np(&impossible);
+    EXPECT_EQ(NameOf(TryOpen(param)), "ERR_VID_H264ENC_FAST_MEM");
+    pthread_setattr_default_np(&usual);
+}
+
 TEST(H264EncModule, MemorySizes) {
     const auto bytesFor = [](const VidEncParam& param) {
         s32 bytes = -1;
@@ -126,6 +144,54 @@ TEST(H264EncModule, KeyIntervalCountsCodedPictures) {
         EXPECT_TRUE(coded.starts_with("IPPPIPPPIPPP")) << types;
         recorder.ExpectDecodes();
     }
+}
+
+TEST(H264EncModule, FrameRateHoldsWithShortKeyIntervalsAndFrequentSetParam) {
+    for (const auto& [keyInterval, setParam] : {std::pair{1, false}, {2, false}, {100, true}}) {
+        VidEncParam record = Record(16, 16);
+        record.tCodec.l32KeyInterval = keyInterval;
+        record.tCodec.l32FrameRate = record.tCodec.l32FrameRateMin = 5;
+        Recorder recorder(record);
+        for (s32 i = 0; i < 500; ++i) {
+            record.tCodec.l32BitRate = record.tCodec.l32BitRateMin += i % 2;
+            if (setParam) recorder.SetParam(record);
+            recorder.Encode(Scene::kMoving);
+        }
+        EXPECT_NEAR(static_cast<double>(recorder.pictures.size()), 100, 7) << keyInterval;
+        for (s32 i = 0; i < 3; ++i) {
+            recorder.Encode(Scene::kMoving, true);
+            EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_I);
+        }
+    }
+}
+
+TEST(H264EncModule, KeyPictureSoonAfterSetParamKeepsTheQp) {
+    VidEncParam record = Record(64, 64);
+    record.tCodec.l32BitRate = record.tCodec.l32BitRateMin = 100000;
+    Recorder recorder(record);
+    recorder.EncodeMany(Scene::kNoise, 30);
+    const s32 before = recorder.Handle().rateControl.pictureQp;
+    ASSERT_GT(before, 40);
+    record.tCodec.l32BitRate = record.tCodec.l32BitRateMin += 1000;
+    recorder.SetParam(record);
+    recorder.Encode(Scene::kNoise);
+    recorder.Encode(Scene::kNoise, true);
+    EXPECT_NEAR(recorder.Handle().rateControl.pictureQp, before, 5);
+}
+
+TEST(H264EncModule, CountersPassTheEndOf32Bits) {
+    const Items items({{VID_ITEM_ENC_DYNAMIC_KEY, 1}});
+    VidEncParam record = Record(32, 32, 0, items.List());
+    record.tCodec.l32KeyInterval = INT32_MAX;
+    Recorder recorder(record);
+    recorder.Encode(Scene::kMoving);
+    H264EncHandle& encoder = recorder.Handle();
+    encoder.picturesSinceKey = s64{UINT32_MAX} + 2 - 32;  // with the same frame_num
+    encoder.picturesCoded = encoder.rateControl.picturesSinceKey = encoder.picturesSinceKey;
+    encoder.rateControl.qpSumSinceKey = 30 * encoder.picturesSinceKey;
+    encoder.dynamicKeys.bytesCoded = 100000 * encoder.picturesCoded;
+    EXPECT_EQ(TypesOf(recorder, Scene::kMoving, 32), std::string(29, 'P') + "IPP");
+    recorder.ExpectDecodes();
 }
 
 TEST(H264EncModule, DynamicKeyPictureWhenMotionHasEnded) {

@@ -7,7 +7,6 @@
 #include "h264enc/include/nal_writer.h"
 #include "h264enc/include/picture.h"
 #include "runtime/include/rate_control.h"
-#include "runtime/include/row_progress.h"
 
 namespace orv::h264enc {
 
@@ -41,8 +40,7 @@ struct H264EncInstance {
     PictureSetup picture;
     RateControl* rateControl;
     s32 firstRow, endRow;
-    bool filtersOwnRows;  // the caller's band deblocks all its rows but the last while they are still in the cache
-    u8* ownOutput;        // null for the caller's band
+    u8* ownOutput;  // null for the caller's band
 
     // What the band leaves
     u32 result;
@@ -65,8 +63,6 @@ struct H264EncInstance {
     alignas(16) s16 intraLevels[4][64];  // of the accepted 4x4 or 8x8 decision, not yet scanned
     HalfPlanes halfPlanes;
     H264EncMvCostTable mvCosts;
-
-    alignas(64) RowProgress progress;  // the picture's rows above this one are coded, as far as they are the band's
 
     // The record at this distance from the current one; null outside the band.
     const H264EncMBInfo* RecordInBand(s32 distance) const {
@@ -92,7 +88,11 @@ struct BandCoder {
 };
 u32 EncodeBand(H264EncInstance& inst, BandCoder coder);
 
+// The band at the top filters its rows but the last as it goes, while they are still in the cache. DeblockBand follows
+// a band's last slice, in its thread; DeblockSeam is for each band in turn when all have ended.
 void DeblockRow(const PictureSetup& picture, s32 row);
+void DeblockBand(const H264EncInstance& inst);
+void DeblockSeam(const H264EncInstance& inst);
 
 inline constexpr u8 H264EncLambdaTable[kMaxQp + 1] = {
     1, 1, 1, 1, 1, 1, 1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  2,  2,  2,  2,  3,  3,  3,  4,  4,  4,

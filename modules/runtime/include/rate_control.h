@@ -47,7 +47,8 @@ struct RateControlPicture {
     bool secondField;  // follows its first field whatever the clock says
     s64 picturesCoded;
     s32 rows;
-    s32 blocks;  // macroblocks or coding tree units
+    s32 blocks;            // macroblocks or coding tree units
+    bool mayWait = false;  // a key picture that only the key interval asks for
 };
 
 // What one band or tile keeps between its rows.
@@ -117,7 +118,8 @@ struct RateControl {
     } bucket = {};
 };
 
-// Takes a checked record. The current QP, the buffers and the row model outlast a change.
+// Takes a checked record. The current QP, the buffers and the row model outlast a change, the clock too while the frame
+// rates stay. Hosts send the same rates again with every new overlay text: that changes nothing.
 void RateControlChange(RateControl& rc, const VidEncCodecPart& codec, const RateControlSetup& setup);
 
 // Mode 1 keeps key pictures at or above the initial QP.

@@ -134,8 +134,7 @@ class BandLoop {
         for (s32 y = inst_.firstRow; y < inst_.endRow; ++y) {
             if (coder_.steered) StepRowQp(y);
             if (const u32 error = CodeRow(y)) return error;
-            inst_.progress.Publish(y + 1);
-            if (inst_.filtersOwnRows && y > inst_.firstRow) DeblockRow(picture_, y - 1);
+            if (picture_.tools.Has(kToolDeblocking) && inst_.firstRow == 0 && y > 0) DeblockRow(picture_, y - 1);
         }
         if (coder_.steered) RateControlAfterLastRow(*inst_.rateControl, inst_.endRow - 1, static_cast<s32>(rowCost_));
         return BitStreamSliceEnd_c();
@@ -272,11 +271,6 @@ class BandLoop {
 
 u32 EncodeBand(H264EncInstance& inst, BandCoder coder) {
     return BandLoop(inst, coder).Run();
-}
-
-void DeblockRow(const PictureSetup& picture, s32 row) {
-    for (s32 x = 0; x < picture.mbWidth; ++x)
-        H264EncDspTable.DeblockMB(picture, x, row);
 }
 
 }  // namespace orv::h264enc

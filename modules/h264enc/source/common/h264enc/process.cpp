@@ -20,14 +20,12 @@ struct PictureOutput {
     s32 slices;
 };
 
-bool IsKeyPicture(const H264EncHandle& encoder, const VidEncInput& input) {
-    if (input.l32ForceKey || encoder.keyOwed) return true;
-    if (const DynamicKeyFrames& dynamic = encoder.dynamicKeys; dynamic.requested) {
-        const RateControl& rc = encoder.rateControl;
-        const s64 bitrateSoFar = dynamic.bytesCoded * 8 * rc.frameRate / encoder.picturesCoded;
-        if (bitrateSoFar < s64{rc.upperBitrate} * 4 / 5) return true;
-    }
-    return encoder.picturesSinceKey % encoder.keyInterval == 0;
+// Dynamic key pictures are for a stream that has stayed well below its bitrate.
+bool GrantsDynamicKey(const H264EncHandle& encoder) {
+    if (!encoder.dynamicKeys.requested || encoder.picturesCoded == 0) return false;
+    const RateControl& rc = encoder.rateControl;
+    const s64 bitrateSoFar = encoder.dynamicKeys.bytesCoded * 8 * rc.frameRate / encoder.picturesCoded;
+    return bitrateSoFar < s64{rc.upperBitrate} * 4 / 5;
 }
 
 // Asks for a key picture when two calm pictures in a row follow a mean motion of a whole sample.
@@ -125,23 +123,10 @@ u32 H264EncoderProcessKern(H264EncInstance& inst, bool firstBand) {
     return picture.tools.Has(kToolFullSearch) ? EncodePSlice(inst) : EncodePSlice_16x16(inst);
 }
 
-// Filters what the first band has left. A row waits for the one below it, whose intra prediction needs it unfiltered.
-void DeblockFrame(const H264EncHandle& encoder, const PictureSetup& picture) {
-    for (s32 band = 0; band < encoder.layout.bands; ++band) {
-        const H264EncInstance& inst = *encoder.instances[band];
-        for (s32 row = inst.filtersOwnRows ? std::max(inst.endRow - 1, 0) : inst.firstRow; row < inst.endRow; ++row) {
-            inst.progress.WaitFor(std::min(row + 2, inst.endRow));
-            DeblockRow(picture, row);
-        }
-    }
-}
-
-// What each thread does for a picture. A band that fails is finished too: nobody waits for its rows.
-void H264EncoderProcessProc(const H264EncHandle& encoder, s32 band) {
-    H264EncInstance& inst = *encoder.instances[band];
-    inst.result = H264EncoderProcessKern(inst, band == 0);
-    inst.progress.Finish();
-    if (inst.filtersOwnRows && inst.result == 0) DeblockFrame(encoder, inst.picture);
+// What each thread does for a picture.
+void H264EncoderProcessProc(H264EncInstance& inst, bool firstBand) {
+    inst.result = H264EncoderProcessKern(inst, firstBand);
+    if (inst.result == 0 && inst.firstRow < inst.endRow && inst.picture.tools.Has(kToolDeblocking)) DeblockBand(inst);
 }
 
 void PrepareBands(H264EncHandle& encoder, const PictureSetup& picture, const PictureOutput& output) {
@@ -151,10 +136,8 @@ void PrepareBands(H264EncHandle& encoder, const PictureSetup& picture, const Pic
         inst.picture = picture;
         inst.firstRow = band * rows;
         inst.endRow = band == bands - 1 ? picture.mbHeight : inst.firstRow + rows;
-        inst.filtersOwnRows = band == 0 && picture.tools.Has(kToolDeblocking);
         inst.slices = 0;
         inst.motion = {};
-        inst.progress.Restart();
         BitStreamInit_c(inst.writer, band ? inst.ownOutput : output.data + output.bytes,
                         encoder.layout.outputLimit - output.bytes);
     }
@@ -188,7 +171,7 @@ u32 JoinBands(const H264EncHandle& encoder, PictureOutput& output) {
 
 u32 CodeBands(H264EncHandle& encoder, const PictureSetup& picture, PictureOutput& output) {
     PrepareBands(encoder, picture, output);
-    encoder.workers.Run([&](s32 band) { H264EncoderProcessProc(encoder, band); });
+    encoder.workers.Run([&](s32 band) { H264EncoderProcessProc(*encoder.instances[band], band == 0); });
     u32 error = 0;
     s32 failedBands = 0;
     for (s32 band = 0; band < encoder.layout.bands; ++band) {
@@ -197,16 +180,22 @@ u32 CodeBands(H264EncHandle& encoder, const PictureSetup& picture, PictureOutput
         failedBands += result != 0;
     }
     if (!error) error = JoinBands(encoder, output);
-    if (error) RateControlAfterFailure(encoder.rateControl, failedBands);
-    return error;
+    if (error) {
+        RateControlAfterFailure(encoder.rateControl, failedBands);
+        return error;
+    }
+    if (picture.tools.Has(kToolDeblocking))
+        for (s32 band = 0; band < encoder.layout.bands; ++band)
+            DeblockSeam(*encoder.instances[band]);
+    return 0;
 }
 
 // A frame or a field. Returns 0, an error code, or VID_NO_PICTURE when rate control drops it.
 u32 H264EncoderProcessInternal(H264EncHandle& encoder, PictureSetup picture, PictureOutput& output) {
     RateControl& rc = encoder.rateControl;
     const s32 macroblocks = picture.mbWidth * picture.mbHeight;
-    if (RateControlBeforePicture(
-            rc, {picture.key, picture.bottomField, encoder.picturesCoded, picture.mbHeight, macroblocks}))
+    if (RateControlBeforePicture(rc, {picture.key, picture.bottomField, encoder.picturesCoded, picture.mbHeight,
+                                      macroblocks, !encoder.keyOwed}))
         return VID_NO_PICTURE;
     picture.qp = rc.pictureQp;
     picture.rowSteps = !picture.key || rc.fixedKeyQp < 0;
@@ -273,10 +262,11 @@ u32 H264EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     H264EncHandle& encoder = *static_cast<H264EncHandle*>(handle);
     output->l32Bytes = 0;
     output->l32PictureType = VID_PICTURE_NONE;
-    encoder.keyOwed = IsKeyPicture(encoder, *input);
+    if (input->l32ForceKey || GrantsDynamicKey(encoder)) encoder.keyOwed = true;
     encoder.dynamicKeys.requested = false;
 
-    const PictureSetup frame = FrameSetup(encoder, input->pu8Picture, encoder.keyOwed);
+    const bool key = encoder.keyOwed || encoder.picturesSinceKey % encoder.keyInterval == 0;
+    const PictureSetup frame = FrameSetup(encoder, input->pu8Picture, key);
     PictureOutput stream = {output->pu8Stream, 0, 0, 0};
     if (const u32 result = CodePicture(encoder, frame, stream)) return result == VID_NO_PICTURE ? 0 : result;
     Commit(encoder, frame, stream.bytes);

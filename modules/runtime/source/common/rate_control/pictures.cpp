@@ -13,10 +13,10 @@ constexpr s32 kNeutralWeight = 1024;
 constexpr s64 kMaxFullness = INT32_MAX;
 
 // By QP % 6: the deviation from the target, in thousandths, that is worth one step.
-constexpr s32 kRcStepThreshold[6] = {100, 182, 77, 143, 125, 111};
+constexpr s32 H264EncRcStepThreshold[6] = {100, 182, 77, 143, 125, 111};
 
 // The clock counts frames, so that a pair of fields is dropped or coded as one.
-bool DropsFrame(RateControl& rc, bool key) {
+bool DropsFrame(RateControl& rc, const RateControlPicture& picture) {
     const s32 captured = rc.captureRate * rc.picturesPerFrame;
     if (rc.frameRate >= captured) return false;
     RateControl::Clock& clock = rc.clock;
@@ -27,7 +27,9 @@ bool DropsFrame(RateControl& rc, bool key) {
     }
     const s64 interval = kClockRate / rc.frameRate * rc.picturesPerFrame;
     const bool due = clock.time - clock.lastCoded >= interval || clock.time >= interval * clock.codedFrames;
-    if (!due && !key) return true;
+    // Key pictures come before their time; those of a short interval would add up to a multiple of the frame rate.
+    const bool secondAhead = interval * clock.codedFrames - clock.time > kClockRate;
+    if (!due && (!picture.key || (picture.mayWait && secondAhead))) return true;
     clock.previousCoded = clock.lastCoded;
     clock.lastCoded = clock.time;
     ++clock.codedFrames;
@@ -45,7 +47,7 @@ s32 AverageModeKeyQp(const RateControl& rc, s32 qp) {
 s32 KeyPictureQp(RateControl& rc) {
     const s32 mean = static_cast<s32>(rc.qpSumSinceKey / rc.picturesSinceKey);
     s32 qp = rc.mode == RateMode::kAverage ? std::min(mean, rc.currentQp) : mean;
-    // Right after a change of parameters or another key picture there is nothing to take the mean of.
+    // Right after another key picture there is nothing to take the mean of.
     if (rc.failed || rc.picturesSinceKey == 1) qp = rc.currentQp;
     if (rc.keyFloorIsInitial) qp = std::max(qp, rc.initialQp);
 
@@ -63,10 +65,10 @@ void ChoosePictureQp(RateControl& rc) {
     if (rc.picture.key && rc.picture.picturesCoded > 0) {
         if (rc.mode == RateMode::kVariable) rc.pictureTarget += (rc.upperBitrate - rc.targetBitrate) / 4;
         rc.currentQp = KeyPictureQp(rc);
-        rc.qpSumSinceKey = 0;
     } else {
         rc.upperOffset = kPUpperOffset;
     }
+    if (rc.picture.key) rc.qpSumSinceKey = 0;
     rc.pictureQp = rc.currentQp = Clip3(rc.minQp, rc.maxQp, rc.currentQp);
     rc.qpSumSinceKey += rc.pictureQp;
 }
@@ -168,7 +170,7 @@ s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
     if (steps == 1) {
         const s32 from = std::max(rc.currentQp, 0);
         if (!over && from == 0 && !rc.stepsDownFromQp0) return qp;
-        steps = larger % smaller * 1000 / smaller > kRcStepThreshold[(over ? from : from + 5) % 6];
+        steps = larger % smaller * 1000 / smaller > H264EncRcStepThreshold[(over ? from : from + 5) % 6];
     }
     return over ? qp + steps : qp - steps;
 }
@@ -198,7 +200,7 @@ void UpdateBucket(RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
 
 bool RateControlBeforePicture(RateControl& rc, const RateControlPicture& picture) {
     rc.qpSum = 0;
-    if (!picture.secondField && DropsFrame(rc, picture.key)) {
+    if (!picture.secondField && DropsFrame(rc, picture)) {
         rc.failed = false;
         return true;
     }

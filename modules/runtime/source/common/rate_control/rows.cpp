@@ -9,7 +9,7 @@ namespace orv {
 namespace {
 
 // Quantiser steps by QP, doubling every 6.
-constexpr s32 kRcQstepTable[52] = {
+constexpr s32 H264EncRcQstepTable[52] = {
     3481,   3907,   4386,   4923,   5526,   6203,   6963,   7815,   8773,   9847,   11053,   12407,   13926,
     15631,  17546,  19694,  22106,  24814,  27852,  31263,  35092,  39389,  44213,  49628,   55705,   62527,
     70184,  78779,  88427,  99256,  111411, 125054, 140369, 157559, 176854, 198512, 222822,  250109,  280738,
@@ -18,7 +18,7 @@ constexpr s32 kRcQstepTable[52] = {
 constexpr s32 kNearEmpty = 8;  // bits or cost of a row
 
 s32 Qstep(s32 qp) {
-    return kRcQstepTable[Clip3(0, 51, qp)];
+    return H264EncRcQstepTable[Clip3(0, 51, qp)];
 }
 
 // About x * y / z, within 32 bits. The quotient is taken with as many fractional bits as 31 bits leave.

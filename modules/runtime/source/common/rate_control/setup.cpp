@@ -35,6 +35,12 @@ void ChooseMode(RateControl& rc) {
     }
 }
 
+bool HasRatesOf(const RateControl& rc, const VidEncCodecPart& codec) {
+    return rc.captureRate == codec.l32CaptureRate && rc.lowerFrameRate == codec.l32FrameRateMin * rc.picturesPerFrame &&
+           rc.upperFrameRate == codec.l32FrameRate * rc.picturesPerFrame && rc.lowerBitrate == codec.l32BitRateMin &&
+           rc.upperBitrate == codec.l32BitRate && rc.minQp == codec.l32QpMin && rc.maxQp == codec.l32QpMax;
+}
+
 }  // namespace
 
 s32 InitalQp(s32 width, s32 height, s32 frameRate, s32 bitrate) {
@@ -54,6 +60,8 @@ s32 InitalQp4DynamicKeyFrame(s32 width, s32 height, s32 frameRate, s32 bitrate) 
 }
 
 void RateControlChange(RateControl& rc, const VidEncCodecPart& codec, const RateControlSetup& setup) {
+    if (HasRatesOf(rc, codec)) return;
+    const s32 oldCaptureRate = rc.captureRate, oldFrameRate = rc.frameRate;
     rc.picturesPerFrame = setup.fields ? 2 : 1;
     const s64 pixels = setup.pixels / rc.picturesPerFrame;
     rc.captureRate = codec.l32CaptureRate;
@@ -69,9 +77,10 @@ void RateControlChange(RateControl& rc, const VidEncCodecPart& codec, const Rate
     rc.frameRate = StartingFrameRate(rc, pixels);
     ChooseMode(rc);
     rc.pictureTarget = rc.bitsPerPicture = std::max(rc.upperBitrate / rc.frameRate, 1);
-    rc.clock = {};
+    if (rc.captureRate != oldCaptureRate || rc.frameRate != oldFrameRate) rc.clock = {};
     rc.historyIndex = 0;
-    rc.qpSumSinceKey = rc.picturesSinceKey = 0;
+    rc.picturesSinceKey = 0;
+    rc.qpSumSinceKey = Clip3(rc.minQp, rc.maxQp, rc.currentQp);  // in the place of the last key picture's
     rc.failed = false;
 
     // Low: less than CIF has with 384 kbit/s at 25 pictures a second.
