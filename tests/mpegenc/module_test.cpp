@@ -93,6 +93,38 @@ TEST(MpegEncoders, RefuseAPictureThatIsTooLargeAndKeepTheirReference) {
     }
 }
 
+// The rows of such a picture get ever finer quantisers, which must not undo the step that follows the refusal.
+TEST(MpegEncoders, GetOverRefusalsWhenTheBitRateAllowsMoreThanFits) {
+    for (const EncoderInsides* insides : kAll) {
+        VidEncParam param = Record(*insides, 560, 480);
+        param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 400000000;
+        Recorder recorder(*insides, param);
+        while (recorder.pictures.empty() && recorder.time < 15)
+            recorder.Encode(Scene::kNoise);
+        EXPECT_GT(recorder.time, 1) << insides->module->name;
+        EXPECT_EQ(recorder.pictures.size(), 1u) << insides->module->name;
+    }
+}
+
+TEST(MpegEncoders, ShareTheBitRateAmongNoMorePicturesThanAreCaptured) {
+    for (const auto& [insides, captureRate] : {std::pair{&kMpeg4Insides, 15}, {&kH263Insides, 25}}) {
+        VidEncParam param = Record(*insides, 96, 64);
+        param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 10000 * captureRate;
+        param.tCodec.l32CaptureRate = captureRate;
+        param.tCodec.l32FrameRateMin = 5;
+        param.tCodec.l32FrameRate = 30;
+        Recorder recorder(*insides, param);
+        recorder.EncodeMany(Scene::kStill, 60);  // leaves bits to spare
+        recorder.EncodeMany(Scene::kMoving, 20);
+        s32 bits = 0;
+        for (s32 i = 0; i < 100; ++i) {
+            recorder.EncodeMany(Scene::kMoving, 1);
+            bits += 8 * recorder.output.l32Bytes;
+        }
+        EXPECT_NEAR(bits / 100, 10000, 1000) << insides->module->name;
+    }
+}
+
 TEST(MpegEncoders, FollowTheBitRateAlsoAfterAChange) {
     for (const EncoderInsides* insides : kAll) {
         VidEncParam param = Record(*insides, 96, 64);

@@ -26,5 +26,7 @@ s32 Mpeg2EncRcRowQp(Mpeg2EncRateControl& rc);
 void Mpeg2EncRcRowEnd(Mpeg2EncRateControl& rc, s64 position);
 void Mpeg2EncRcPictureEnd(Mpeg2EncRateControl& rc);
 void Mpeg2EncRcFrameUpdate(Mpeg2EncRateControl& rc, s64 bits);
+// In place of the last step when the picture was too large.
+void Mpeg2EncRcRefusePicture(Mpeg2EncRateControl& rc);
 
 }  // namespace orv::mpeg2enc

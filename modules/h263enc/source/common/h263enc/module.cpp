@@ -122,7 +122,7 @@ void TakePicture(H263EncHandle& encoder, u8* picture) {
     const Planes& source = encoder.frames.source =
         ContiguousPlanes(encoder.workPicture ? encoder.workPicture : picture, geometry);
     if (encoder.workPicture) MemFrameCopy(source, picture, geometry);
-    if (geometry.height != 600) return;
+    if (geometry.height != 600 || geometry.width == 1) return;  // a single column has no chroma
     // Receivers know such pictures as 608 rows high: luma and U go on with what lies behind them.
     const s32 width = geometry.width, lumaBytes = 600 * width, chromaBytes = 300 * (width / 2);
     std::memcpy(source.y.At(0, 600).first, picture + lumaBytes, static_cast<size_t>(8 * width));

@@ -12,6 +12,11 @@ using mpegenc::RateLimits;
 // The capture rate of a computer's screen, which stands still for long and then changes all at once.
 constexpr s32 kScreenRate = 31;
 
+// Beyond the input rate, the bits would be shared among pictures that never come.
+s32 HighestFrameRate(const H263EncRateControl& rc) {
+    return std::min(rc.limits.upperFrameRate, rc.inputRate);
+}
+
 // 2 Mbit/s at 704x576, or as much for each pixel, are good for every captured picture.
 s32 FirstFrameRate(const H263EncRateControl& rc, const VidEncCodecPart& codec, s32 codedPixels) {
     const s32 highest = std::min(codec.l32FrameRate, rc.inputRate);
@@ -50,7 +55,7 @@ s64 ShareOf(s64 bits, s64 complexity, s64 total) {
 
 // Saves bits while the pictures are fine anyway, and spends all again as soon as they are not.
 void AdaptBitRate(H263EncRateControl& rc) {
-    if (rc.frameRate < rc.limits.upperFrameRate && rc.bitRate < rc.highBitRate) {
+    if (rc.frameRate < HighestFrameRate(rc) && rc.bitRate < rc.highBitRate) {
         rc.bitRate = rc.highBitRate;
         return;
     }
@@ -80,7 +85,7 @@ s32 LoweredFrameRate(const H263EncRateControl& rc, const PictureHistory::Summary
 
 void H263RcModifyFrameRate(H263EncRateControl& rc) {
     const PictureHistory::Summary second = rc.history.Summarise(rc.frameRate, rc.limits.maxQp - 4);
-    const bool room = !second.gettingCoarser && rc.frameRate < rc.limits.upperFrameRate && second.bits < rc.bitRate;
+    const bool room = !second.gettingCoarser && rc.frameRate < HighestFrameRate(rc) && second.bits < rc.bitRate;
     const s32 rate = room ? rc.frameRate + 1 : LoweredFrameRate(rc, second);
     if (rate == rc.frameRate) return;
     rc.schedule.Restart(rc.inputRate, rate, rate < rc.frameRate);
@@ -172,7 +177,8 @@ void H263RateControlAfterPicture(H263EncRateControl& rc, s32 bits, bool key, s64
 }
 
 void H263RateControlRefusePicture(H263EncRateControl& rc) {
-    rc.nextQp = std::min(rc.nextQp + 2, 31);
+    // Rows with bits to spare have lowered the quantiser; going on from theirs, every picture would be refused.
+    rc.nextQp = std::min(std::max(rc.nextQp, rc.pictureQp) + 2, 31);
 }
 
 }  // namespace orv::h263enc

@@ -95,7 +95,7 @@ u32 Mpeg2EncProcess(void* handle, const VidEncInput* input, VidEncOutput* output
     const s64 bytes = encoder.writer.Flush();
     output->l32PictureType = encoder.key;
     if (encoder.writer.Overflow()) {
-        encoder.rc.qp += 2;
+        Mpeg2EncRcRefusePicture(encoder.rc);
         output->l32Bytes = 0;
         return kErrors["ERR_VID_MPEG2ENC_BITSTREAM_EXCEED_128K"];
     }

@@ -61,4 +61,9 @@ void Mpeg2EncRcFrameUpdate(Mpeg2EncRateControl& rc, s64 bits) {
     rc.pictureTarget = std::max(rc.averageBits - rc.excess / payBackPictures, rc.averageBits / 10);
 }
 
+void Mpeg2EncRcRefusePicture(Mpeg2EncRateControl& rc) {
+    // Rows with bits to spare have lowered the quantiser; going on from theirs, every picture would be refused.
+    rc.qp = std::max(rc.qp, rc.referenceQp) + 2;
+}
+
 }  // namespace orv::mpeg2enc

@@ -16,6 +16,11 @@ s32 TargetBytes(const Mp4RcState& rc) {
     return rc.bitRate / rc.frameRate >> 3;
 }
 
+// Beyond the capture rate, the bits would be shared among pictures that never come.
+s32 HighestFrameRate(const Mp4RcState& rc) {
+    return std::min(rc.limits.upperFrameRate, rc.captureRate);
+}
+
 // 2 Mbit/s at 720x576, or as much for each pixel, are good for every captured picture.
 s32 FirstFrameRate(const RateLimits& limits, s32 captureRate, s32 codedPixels) {
     const s64 scaledBitRate = s64{limits.upperBitRate} * (720 * 576) / codedPixels;
@@ -37,7 +42,7 @@ void SetBitRates(Mp4RcState& rc, bool ample) {
 // Saves bits while the pictures are fine anyway, and spends all again as soon as they are not.
 void AdaptBitRate(Mp4RcState& rc) {
     const s32 coarse = rc.history.CountCoarse(rc.frameRate);
-    const bool fullRate = rc.frameRate >= rc.limits.upperFrameRate;
+    const bool fullRate = rc.frameRate >= HighestFrameRate(rc);
     if (!fullRate || coarse > 0) rc.bitRate = rc.highBitRate;
     if (fullRate && coarse <= 1 && rc.qp <= PictureHistory::kFineQp)
         rc.bitRate = std::max(rc.lowBitRate, rc.bitRate - ((rc.highBitRate - rc.lowBitRate) >> 4));
@@ -58,7 +63,7 @@ s32 LoweredFrameRate(const Mp4RcState& rc, const PictureHistory::Summary& second
 
 void Mp4RcModifyFramerate(Mp4RcState& rc) {
     const PictureHistory::Summary second = rc.history.Summarise(rc.frameRate, rc.limits.maxQp - 4);
-    const bool room = !second.gettingCoarser && rc.frameRate < rc.limits.upperFrameRate && second.bits < rc.bitRate;
+    const bool room = !second.gettingCoarser && rc.frameRate < HighestFrameRate(rc) && second.bits < rc.bitRate;
     const s32 rate = room ? rc.frameRate + 1 : LoweredFrameRate(rc, second);
     if (rate == rc.frameRate) return;
     rc.schedule.Restart(rc.captureRate, rate, rate < rc.frameRate);
@@ -146,7 +151,7 @@ void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierP
 }
 
 void MP4RateControlRefusePicture(Mp4RcState& rc) {
-    rc.nextQp = std::min(rc.nextQp + 3, 31);
+    rc.nextQp = std::min(rc.qp + 3, 31);
     rc.refused = true;
 }
 
