@@ -65,6 +65,26 @@ TEST_P(H265Host, AMissingSliceCostsOnlyItsPicture) {
     EXPECT_EQ(2u, host.pictures.size());
 }
 
+TEST_P(H265Host, SlicesOfTwoPicturesDoNotMakeOne) {
+    H265StreamWriter writer({.segmentCtus = 10});
+    host.Decode(writer.Picture(0));
+    Bytes halves = writer.Segments(1).front();
+    const Bytes lower = writer.Segments(2).back();
+    halves.insert(halves.end(), lower.begin(), lower.end());
+    host.Decode({halves, writer.Picture(3)});
+    EXPECT_EQ(Errors{"DROP_SLICE"}, Finish());
+}
+
+TEST_P(H265Host, AnIdrPictureWithOnlyADependentSegmentStillEndsTheOldSequence) {
+    const H265Tools tools = {.segmentCtus = 10, .dependentSegments = true};
+    H265StreamWriter before(tools, 2), writer(tools);
+    const Bytes remains = writer.Segments(0).back(), inter = writer.Picture(1);
+    host.Decode({writer.ParameterSets(), remains, inter, before.Picture(0), remains, inter});
+    EXPECT_EQ(Errors(2, "DROP_SLICE"), Finish());
+    ASSERT_EQ(3u, host.pictures.size());
+    EXPECT_TRUE(host.pictures[0] == host.pictures[2]);
+}
+
 TEST_P(H265Host, RefusesByName) {
     const auto idrWith = [](const H265Tools& tools) { return H265StreamWriter(tools).Picture(0); };
     H265StreamWriter writer({}), tooManyTiles({.width = 32, .firstTileWidth = 2});
@@ -149,6 +169,26 @@ TEST_F(H265Operations, ANewStreamDropsWaitingPicturesAndSmallerBuffersRefuseThem
     EXPECT_EQ(0xA4800066u, Process({}));
 }
 
+TEST_F(H265Operations, PicturesStayInOrderAroundALostIdrPicture) {
+    constexpr u32 kLost = 100;  // user values go on counting where order counts start anew
+    std::vector<u32> values;
+    for (const u32 value : {0u, 2u, 1u, 4u, 3u, 6u, 5u, kLost, 102u, 101u, 104u, 103u}) {
+        const Bytes unit = writer.Picture(static_cast<s32>(value % kLost));
+        if (value != kLost && Process(unit, value) == 0) values.push_back(output.u32UserValue);
+    }
+    while (Process({}) == 0)
+        values.push_back(output.u32UserValue);
+    EXPECT_EQ((std::vector<u32>{0, 1, 2, 3, 4, 5, 6, 101, 102, 103, 104}), values);
+}
+
+TEST_F(H265Operations, AFlushWithoutABufferDropsPictures) {
+    Process(writer.Picture(0));
+    VidDecInput flush = {nullptr, 0, 0, 0, 1, 0, {}, VID_DECFLAG_NO_OUTPUT};
+    output.pu8Picture = nullptr;
+    EXPECT_EQ(VID_NO_PICTURE, operations.Process(handle, &flush, &output));
+    EXPECT_TRUE(output.u8LastPicture);
+}
+
 TEST_F(H265Operations, TellsTheSizeWithoutDecoding) {
     const Bytes unit = writer.Picture(0);
     const VidDecInput input = {unit.data(), static_cast<s32>(unit.size()), 0, 0, 0, 0, {}, 0};
@@ -156,6 +196,11 @@ TEST_F(H265Operations, TellsTheSizeWithoutDecoding) {
     EXPECT_EQ(0u, H265DecoderPreDecBs(*static_cast<h265dec::H265DecMTDecoder*>(handle), input, window));
     EXPECT_EQ(std::pair(74, 64), std::pair(window.width, window.height));
     EXPECT_EQ(VID_NO_PICTURE, Process({}));
+}
+
+TEST(H265Module, Takes608LinesFor800x600) {
+    DecoderHost host(*FindFormat(".265"), 800, 600);
+    EXPECT_EQ(0u, host.Decode(H265StreamWriter({.width = 800, .height = 608, .segmentCtus = 50}).Picture(0)));
 }
 
 TEST(H265Module, RefusesTheItemsOfOtherDecoders) {

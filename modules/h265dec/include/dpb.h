@@ -1,6 +1,8 @@
 // The decoded picture buffer. Only the calling thread uses it; workers see the frames that their picture holds.
 #pragma once
 
+#include <utility>
+
 #include "h265dec/include/slice_header.h"
 #include "runtime/include/row_progress.h"
 #include "runtime/include/video_manager.h"
@@ -12,12 +14,16 @@ constexpr s32 kLog2MotionBlock = 4;  // later pictures see one motion in 16x16 s
 
 enum class H265DecMark : u8 { kUnused, kShortTerm, kLongTerm };
 
+// Pictures come out by sequence, counted from 1, then by order count.
+using H265DecPlace = std::pair<s64, s64>;
+
 struct H265DecDpbFrame {
     u8* Sample(s32 plane, s32 x, s32 y) const { return apu8Origin[plane] + y * Stride(plane) + x; }
     ptrdiff_t Stride(s32 plane) const { return plane == 0 ? lumaStride : lumaStride / 2; }
     h265::CollocatedMotion* MotionAt(s32 x, s32 y) const {
         return ptMotion + (y >> kLog2MotionBlock) * motionStride + (x >> kLog2MotionBlock);
     }
+    H265DecPlace Place() const { return {sequence, poc}; }
     bool IsFree() const { return eMark == H265DecMark::kUnused && l32Holds == 0; }
 
     void* pvMemory;  // taken when the frame is first needed
@@ -27,8 +33,8 @@ struct H265DecDpbFrame {
     ptrdiff_t lumaStride, motionStride;
 
     s64 poc;
-    s64 sequence;  // pictures come out by sequence, then by order count
-    s64 serial;    // in decoding order
+    s64 sequence;
+    s64 serial;  // in decoding order
     H265DecMark eMark;
     s32 l32Holds;  // one until it is delivered or dropped, and one for each picture in flight that refers to it
     H265DecWindow tWindow;

@@ -30,7 +30,7 @@ class H265DecOutputOrder {
     void AddError(u32 status) { queue_[queued_++] = {nullptr, status}; }
 
     // The stream has ended: nothing is held back any longer.
-    void Finish() { ReleaseBeyond(0); }
+    void Finish();
 
     // Drops all pictures and errors that are still owed.
     void Discard();
@@ -44,6 +44,7 @@ class H265DecOutputOrder {
     bool latched_;
     H265DecDpbFrame* waiting_[kMaxReferences];  // pictures that later ones may still overtake
     s32 waitingCount_;
+    H265DecPlace released_;  // of the picture that stopped waiting last
     // Answers fall behind only while the queue is empty, so it never holds more than were waiting or in flight then.
     H265DecAnswer queue_[kMaxFrames];
     s32 queued_;

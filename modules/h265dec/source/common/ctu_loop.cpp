@@ -181,13 +181,22 @@ u32 BeginSlice(H265DecContext& context) {
     return 0;
 }
 
+// Whether the segment whose header has just been read goes on where the picture stands. After a loss the address alone
+// may fit, though the segment is one of a later picture.
+bool ContinuesPicture(const H265DecContext& context, const H265DecNalUnit& unit, s32 pocLsb) {
+    const H265DecSliceHeader& header = context.tHeader;
+    if (unit.IsIdr() != context.idr || header.slicePocLsb != pocLsb) return false;
+    if (header.dependentSliceSegment && context.l32Slice == 0) return false;
+    return header.sliceSegmentAddress == context.l32CtuRow * context.tSps.geometry.CtbColumns() + context.l32CtuColumn;
+}
+
 u32 H265DecBitstreamSlice(H265DecContext& context, const H265DecNalUnit& unit) {
     H265DecSliceHeader& header = context.tHeader;
+    const s32 pocLsb = header.slicePocLsb;
     const u8* data;
     if (const u32 error = H265DecDecodeSliceHeader(unit, context.tSps, context.tPps, header, data)) return error;
     if (header.firstSliceSegmentInPic && context.l32Slice > 0) return kErrors["ERR_VID_H265DEC_SLICE_SEGMENT_ADDRESS"];
-    if (header.sliceSegmentAddress != context.l32CtuRow * context.tSps.geometry.CtbColumns() + context.l32CtuColumn)
-        return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
+    if (!ContinuesPicture(context, unit, pocLsb)) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
     if (const u32 error = header.dependentSliceSegment ? 0 : BeginSlice(context)) return error;
     return DecodeSliceData(context, data, unit.end);
 }

@@ -75,7 +75,12 @@ u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 u
     }
     const u8* data;
     if (const u32 error = H265DecDecodeSliceHeader(slice, sps, context.tPps, header, data)) return error;
-    if (header.dependentSliceSegment) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
+    if (header.dependentSliceSegment) {
+        // The header that it depends on is lost. That of an IDR picture, which must still begin its sequence, is known.
+        if (!slice.IsIdr()) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
+        header = {};
+        header.sliceType = kSliceI;
+    }
     if (const u32 error = InitDecParam(context, decoder.ptManager)) return error;
 
     if (slice.IsIdr() || sps.geometry != dpb.tGeometry || (decoder.sequenceEnded && slice.IsRandomAccess())) {

@@ -72,6 +72,8 @@ u32 H265DecoderSetParam(void* handle, const VidDecParam* param) {
     if (auto* const decoder = static_cast<H265DecMTDecoder*>(handle); decoder && param) {
         decoder->l32HostWidth = std::min(param->tCodec.l32MaxWidth, decoder->tConfig.l32MaxWidth);
         decoder->l32HostHeight = std::min(param->tCodec.l32MaxHeight, decoder->tConfig.l32MaxHeight);
+        // Senders of 800x600 code 608 lines and do not crop them; the buffers have room for these.
+        if (decoder->l32HostWidth == 800 && decoder->l32HostHeight == 600) decoder->l32HostHeight = 608;
     }
     return 0;
 }

@@ -56,7 +56,8 @@ u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
 u32 Flush(H265DecMTDecoder& decoder, VidDecOutput& output) {
     H265DecDrain(decoder);
     decoder.tOrder.Finish();
-    const u32 answer = Deliver(decoder, true, output);
+    // The flags do not count here, but a host that wants no output need not bring a buffer.
+    const u32 answer = Deliver(decoder, output.pu8Picture != nullptr, output);
     output.u8LastPicture = decoder.tOrder.Empty();
     return answer;
 }

@@ -8,6 +8,8 @@ void H265DecOutputOrder::Judge(const H265DecOutcome& outcome) {
     if (outcome.idr) latched_ = false;
     const u32 status = latched_ ? kErrors["ERR_VID_H265DEC_ERROR_FRAME"] : outcome.u32Status;
     if (status == 0) {
+        // Order counts have started anew, as behind a lost IDR picture: the old ones would never be the lowest.
+        if (outcome.ptFrame->Place() <= released_) Finish();
         waiting_[waitingCount_++] = outcome.ptFrame;
         return ReleaseBeyond(outcome.l32ReorderLimit);
     }
@@ -18,14 +20,18 @@ void H265DecOutputOrder::Judge(const H265DecOutcome& outcome) {
 }
 
 void H265DecOutputOrder::ReleaseBeyond(s32 limit) {
-    const auto earlier = [](const H265DecDpbFrame* a, const H265DecDpbFrame* b) {
-        return std::pair(a->sequence, a->poc) < std::pair(b->sequence, b->poc);
-    };
+    const auto earlier = [](const H265DecDpbFrame* a, const H265DecDpbFrame* b) { return a->Place() < b->Place(); };
     for (; waitingCount_ > limit; --waitingCount_) {
         H265DecDpbFrame** const first = std::min_element(waiting_, waiting_ + waitingCount_, earlier);
         queue_[queued_++] = {*first, 0};
+        released_ = (*first)->Place();
         std::copy(first + 1, waiting_ + waitingCount_, first);
     }
+}
+
+void H265DecOutputOrder::Finish() {
+    ReleaseBeyond(0);
+    released_ = {};
 }
 
 void H265DecOutputOrder::Discard() {
