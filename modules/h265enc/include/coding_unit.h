@@ -4,18 +4,14 @@
 #pragma once
 
 #include <array>
-#include <bit>
 #include <span>
 
+#include "common/h265/motion_prediction.h"
 #include "h265enc/include/config.h"
 
 namespace orv::h265enc {
 
-struct alignas(4) H265EncMv {  // in quarter samples
-    s16 x, y;
-
-    bool operator==(const H265EncMv& other) const { return std::bit_cast<u32>(*this) == std::bit_cast<u32>(other); }
-};
+using H265EncMv = h265::Mv;
 
 constexpr u32 kNoCost = 0xFFFFFFFF;  // of a candidate that does not exist
 

@@ -10,7 +10,7 @@ struct H265EncInterNeighbours {
     const H265EncMv *belowLeft, *left, *aboveRight, *above, *aboveLeft;
 };
 
-constexpr s32 kMergeCandidates = 5;
+constexpr s32 kMergeCandidates = h265::kMaxMergeCandidates;
 using H265EncMergeList = std::array<H265EncMv, kMergeCandidates>;
 using H265EncMvpList = std::array<H265EncMv, 2>;
 

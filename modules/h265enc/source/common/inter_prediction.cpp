@@ -1,5 +1,5 @@
-// The vectors that neighbours offer, and the prediction of a vector. With one reference picture and no temporal
-// candidate, vectors are never scaled and are equal when their components are.
+// The vectors that neighbours offer, and the prediction of a vector. There is one reference picture and no
+// temporal candidate, so a vector is all the motion that a block has.
 #include "h265enc/include/inter.h"
 #include "h265enc/include/kernels.h"
 
@@ -7,6 +7,31 @@ namespace orv::h265enc {
 namespace {
 
 constexpr ptrdiff_t kFilteredStride = kMaxCtuSize;
+constexpr s32 kNeighbours = 5;
+
+constexpr h265::MotionSlice kSlice = {.refCount = {1, 0},
+                                      .distance = {{1}},
+                                      .longTerm = {},
+                                      .maxMergeCandidates = kMergeCandidates,
+                                      .noBackwardPrediction = true,
+                                      .collocatedFromL0 = true};
+
+// The result points into `motions`.
+[[gnu::always_inline]] inline h265::MotionNeighbours AsMotion(const H265EncInterNeighbours& from,
+                                                              h265::Motion (&motions)[kNeighbours]) {
+    const auto at = [&](s32 i, const H265EncMv* mv) -> const h265::Motion* {
+        if (!mv) return nullptr;
+        motions[i] = {{*mv, {}}, {0, -1}};
+        return &motions[i];
+    };
+    return {at(0, from.belowLeft),
+            at(1, from.left),
+            at(2, from.aboveRight),
+            at(3, from.above),
+            at(4, from.aboveLeft),
+            nullptr,
+            nullptr};
+}
 
 void H265EncFilterChromaMC(H265EncContext& context, Plane dst, ConstPlane src, s32 width, s32 height, s32 phaseX,
                            s32 phaseY) {
@@ -36,32 +61,19 @@ H265EncInterNeighbours GetTotalCands(const H265EncContext& context, const H265En
     return {at(-1, area.height), at(-1, area.height - 1), at(area.width, -1), at(area.width - 1, -1), at(-1, -1)};
 }
 
-// A neighbour is compared with others that have motion, whether those were listed or not.
 H265EncMergeList H265EncGetInterMergeCandidates(const H265EncInterNeighbours& neighbours) {
-    H265EncMergeList list = {};
-    size_t count = 0;
-    const auto append = [&](const H265EncMv* mv, const H265EncMv* unless, const H265EncMv* orUnless = nullptr) {
-        if (mv && !(unless && *unless == *mv) && !(orUnless && *orUnless == *mv)) list[count++] = *mv;
-    };
-    append(neighbours.left, nullptr);
-    append(neighbours.above, neighbours.left);
-    append(neighbours.aboveRight, neighbours.above);
-    append(neighbours.belowLeft, neighbours.left);
-    if (count < 4) append(neighbours.aboveLeft, neighbours.left, neighbours.above);
+    h265::Motion motions[kNeighbours], candidates[kMergeCandidates];
+    h265::GetInterMergeCandidates(kSlice, AsMotion(neighbours, motions), kMergeCandidates, candidates);
+    H265EncMergeList list;
+    std::ranges::transform(candidates, list.begin(), [](const h265::Motion& motion) { return motion.mv[0]; });
     return list;
 }
 
 H265EncMvpList GetMvpCand(const H265EncInterNeighbours& neighbours) {
-    H265EncMvpList list = {};
-    size_t count = 0;
-    const auto H265EncAddMVPCand = [&](const H265EncMv* mv) {
-        if (mv && (count == 0 || *mv != list[0])) list[count++] = *mv;
-    };
-    H265EncAddMVPCand(neighbours.belowLeft ? neighbours.belowLeft : neighbours.left);
-    H265EncAddMVPCand(neighbours.aboveRight ? neighbours.aboveRight
-                      : neighbours.above    ? neighbours.above
-                                            : neighbours.aboveLeft);
-    return list;
+    h265::Motion motions[kNeighbours];
+    H265EncMv predictors[2];
+    h265::FillMvpCand(kSlice, AsMotion(neighbours, motions), 0, 0, 2, predictors);
+    return std::to_array(predictors);
 }
 
 ConstPlane H265EncPredInterLumaBlk(H265EncContext& context, const H265EncPuDesc& pu, H265EncMv mv, Plane room) {
