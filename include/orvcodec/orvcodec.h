@@ -436,7 +436,7 @@ typedef struct VidEncOutput {
  * deblocked, pass SAO and have one slice a tile. Fields (VID_IMAGE_FIELD) are not coded: VID_PICTURE_NONE.
  * VID_ITEM_ENC_THREADS makes rows of tiles, at most one for every 64 lines; their bytes differ from run to run unless
  * the QP is fixed. A slice ends with the CTU that takes it beyond VID_ITEM_ENC_BS_SIZE, 1200 bytes by default. SetParam
- * changes rates and QP limits alone. */
+ * changes rates and QP limits alone, unless it brings another size: that starts a new stream from the whole record. */
 #define VID_H265_MAX_BYTES(width, height) ((width) <= 704 && (height) <= 576 ? 5120000 : 10240000)
 
 /* MPEG-4, H.263 and MPEG-2 code I and P pictures with quantisers from 1 to 31 and write no more than these bytes. A

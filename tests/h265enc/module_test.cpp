@@ -97,7 +97,7 @@ TEST(H265EncModule, ThreadsAreCheckedAndShrinkToTheRowsOfCtus) {
 }
 
 TEST(H265EncModule, OpenFailsCleanlyInAnyArenaThatIsTooSmall) {
-    Record record(192, 128);
+    Record record(190, 126);  // padded: it takes all that is answered
     record.SetItem(VID_ITEM_ENC_THREADS, 2);
     s32 needed = 0;
     ASSERT_EQ(0u, Operations().GetMemSize(&record.param, &needed));
@@ -109,6 +109,25 @@ TEST(H265EncModule, OpenFailsCleanlyInAnyArenaThatIsTooSmall) {
                   NameOf(Operations().Open(&handle, &record.param, manager)));
         VideoManagerClose(manager);
     }
+}
+
+// Else the frame refuses a SetParam that shrinks the pictures.
+TEST(H265EncModule, SmallerPicturesNeverAskForMoreMemory) {
+    const auto bytesFor = [](s32 width, s32 height, s32 threads) {
+        Record record(width, height);
+        record.SetItem(VID_ITEM_ENC_THREADS, threads);
+        s32 bytes = 0;
+        EXPECT_EQ(0u, Operations().GetMemSize(&record.param, &bytes));
+        return bytes;
+    };
+    constexpr s32 kSides[] = {2, 64, 480, 512, 576, 640, 704, 720, 768, 960, 1080, 1088, 1280, 1920, 4096};
+    for (const s32 threads : {1, 3, 8})
+        for (const s32 other : kSides)
+            for (size_t i = 1; i < std::size(kSides); ++i) {
+                SCOPED_TRACE(testing::Message() << kSides[i] << " and " << other << ", " << threads << " threads");
+                EXPECT_LE(bytesFor(kSides[i - 1], other, threads), bytesFor(kSides[i], other, threads));
+                EXPECT_LE(bytesFor(other, kSides[i - 1], threads), bytesFor(other, kSides[i], threads));
+            }
 }
 
 TEST(H265EncModule, NamesItself) {
@@ -140,6 +159,8 @@ TEST(H265EncModule, PictureTypes) {
         {"IPPP", -1, [](auto& codec) { codec.l32KeyInterval = 65536; }},
         {"I---P----PI", -1,
          [](auto& codec) { codec.l32KeyInterval = 3, codec.l32FrameRate = codec.l32FrameRateMin = 5; }},
+        {"IIIII--I-I--", 7,  // key pictures run at most a second ahead of the frame rate, unless they are forced
+         [](auto& codec) { codec.l32KeyInterval = 1, codec.l32FrameRate = codec.l32FrameRateMin = 3; }},
         {"---", 1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD, codec.l32Interlaced = 1; }},
         {"IPP", -1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD; }},
     };

@@ -8,6 +8,7 @@ namespace orv::h265enc {
 
 constexpr s32 kMaxCtuSize = 64;
 constexpr s32 kMaxTiles = 8;
+constexpr s32 kSaoWidth = 1280, kSaoHeight = 720;  // the one size that passes SAO
 
 struct H265EncConfig {
     s32 width, height;            // of the host's pictures
@@ -29,6 +30,7 @@ struct H265EncConfig {
     s32 keySizeMode;
     bool fields;
 
+    bool Padded() const { return width != codedWidth || height != codedHeight; }
     s32 CtuSize() const { return 1 << log2CtuSize; }
     s32 CtuCount() const { return ctuColumns * ctuRows; }
     s32 TileCount() const { return tileColumns * tileRows; }

@@ -97,7 +97,7 @@ void TakeTools(H265EncConfig& config, const H265EncExtParam& tools) {
     config.intraNxN = (tools.u32CuFlags & H265_ENC_INTRA_NXN) != 0;
     config.only16x16 =
         config.splitDepth > 0 && config.CtuSize() >> config.splitDepth == 16 && !config.amp && !tools.u32CuFlags;
-    config.sao = config.width == 1280 && config.height == 720;
+    config.sao = config.width == kSaoWidth && config.height == kSaoHeight;
     config.deblocking = tools.u32Deblocking || config.sao;
     config.acrossTiles = tools.u32FilterAcrossTiles != 0;
     config.acrossSlices = tools.u32FilterAcrossSlices != 0;

@@ -39,9 +39,8 @@ void SubLayerOrdering(BitWriter& writer) {
 void PictureSize(BitWriter& writer, const H265EncConfig& config) {
     Count(writer, config.codedWidth);
     Count(writer, config.codedHeight);
-    const bool cropped = config.codedWidth != config.width || config.codedHeight != config.height;
-    writer.Flag(cropped);  // conformance_window_flag
-    if (!cropped) return;
+    writer.Flag(config.Padded());  // conformance_window_flag
+    if (!config.Padded()) return;
     for (const s32 margin : {0, config.codedWidth - config.width, 0, config.codedHeight - config.height})
         Count(writer, margin / 2);
 }

@@ -63,6 +63,10 @@ void PlanTiles(MemoryPlan& plan, const H265EncConfig& config, H265EncContext* co
     }
 }
 
+void PlanPaddedInput(MemoryPlan& plan, H265EncHandle& encoder) {
+    plan.Block(encoder.paddedInput, s64{encoder.config.codedWidth} * encoder.config.codedHeight * 3 / 2, kLine);
+}
+
 void PlanPictures(MemoryPlan& plan, H265EncHandle& encoder) {
     const H265EncConfig& config = encoder.config;
     const s64 plane = PlaneSamples(config);
@@ -73,8 +77,7 @@ void PlanPictures(MemoryPlan& plan, H265EncHandle& encoder) {
     plan.Block(encoder.halfPel.horizontal, plane, kLine);
     plan.Block(encoder.halfPel.vertical, plane, kLine);
     plan.Block(encoder.halfPel.diagonal, plane, kLine);
-    if (config.width != config.codedWidth || config.height != config.codedHeight)
-        plan.Block(encoder.paddedInput, s64{config.codedWidth} * config.codedHeight * 3 / 2, kLine);
+    if (config.Padded()) PlanPaddedInput(plan, encoder);
 }
 
 void PlanRecords(MemoryPlan& plan, H265EncHandle& encoder) {
@@ -211,21 +214,29 @@ u32 H265EncoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
     return kErrors.Analyze(code, length, buffer);
 }
 
-// A record without a valid geometry is answered with the handle alone: it is for Open to name what is wrong. The
-// largest pictures need about 1 GB.
-u32 H265EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
-    if (!param || !bytes) return kErrors["ERR_VID_H265ENC_GETMEMSIZE_INPUT_POINT"];
-    if (const u32 error = CheckThreadItem(param->tCodec.ptExtension)) return error;
+// A record without a valid geometry is answered with the handle alone: it is for Open to name what is wrong.
+s64 BytesFor(const VidEncCodecPart& codec) {
     H265EncHandle encoder = {};
     H265EncHandle* none = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
     plan.Block(none, 1, kLine);
-    if (H265EncConfigure(encoder.config, param->tCodec) == 0) {
-        PlanRecords(plan, encoder);
-        PlanPictures(plan, encoder);
-        PlanTiles(plan, encoder.config, nullptr);
-    }
-    *bytes = static_cast<s32>(plan.Bytes());
+    if (H265EncConfigure(encoder.config, codec) != 0) return plan.Bytes();
+    PlanRecords(plan, encoder);
+    PlanPictures(plan, encoder);
+    PlanTiles(plan, encoder.config, nullptr);
+    if (!encoder.config.Padded()) PlanPaddedInput(plan, encoder);
+    return plan.Bytes();
+}
+
+// The frame opens a smaller size in the same memory, so the answer has room for what only some sizes need: the padded
+// input and SAO. The largest pictures need about 1 GB.
+u32 H265EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
+    if (!param || !bytes) return kErrors["ERR_VID_H265ENC_GETMEMSIZE_INPUT_POINT"];
+    if (const u32 error = CheckThreadItem(param->tCodec.ptExtension)) return error;
+    VidEncCodecPart smaller = param->tCodec;
+    smaller.l32Width = std::min(smaller.l32Width, kSaoWidth);
+    smaller.l32Height = std::min(smaller.l32Height, kSaoHeight);
+    *bytes = static_cast<s32>(std::max(BytesFor(param->tCodec), BytesFor(smaller)));
     return 0;
 }
 

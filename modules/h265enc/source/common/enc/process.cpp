@@ -87,14 +87,20 @@ u32 JoinTiles(H265EncHandle& encoder) {
     return 0;
 }
 
-u32 H265EncoderProcessInternal(H265EncHandle& encoder, const u8* picture, bool intra, VidEncOutput& output) {
+u32 H265EncoderProcessInternal(H265EncHandle& encoder, const VidEncInput& input, VidEncOutput& output) {
     const H265EncConfig& config = encoder.config;
     H265EncRateCtrl& rateControl = encoder.rateControl;
-    if (RateControlBeforePicture(rateControl, {intra, false, encoder.pictureCount, config.ctuRows, config.CtuCount()}))
-        return 0;
+    const bool intra = input.l32ForceKey || (encoder.pictureCount - encoder.lastIdr) % config.keyInterval == 0;
+    const RateControlPicture picture = {.key = intra,
+                                        .secondField = false,
+                                        .picturesCoded = encoder.pictureCount,
+                                        .rows = config.ctuRows,
+                                        .blocks = config.CtuCount(),
+                                        .mayWait = !input.l32ForceKey};
+    if (RateControlBeforePicture(rateControl, picture)) return 0;
 
     output.l32PictureType = intra ? VID_PICTURE_I : VID_PICTURE_P;
-    TakeSource(encoder, picture);
+    TakeSource(encoder, input.pu8Picture);
     BeginPicture(encoder, intra, output.pu8Stream);
     EncodeTiles(encoder, intra ? encoder.functions.EncodeISliceFunc : encoder.functions.EncodePSliceFunc);
     if (const u32 error = JoinTiles(encoder)) {
@@ -120,8 +126,7 @@ u32 H265EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     output->l32Bytes = 0;
     output->l32PictureType = VID_PICTURE_NONE;
     if (encoder.config.fields) return 0;
-    const bool intra = input->l32ForceKey || (encoder.pictureCount - encoder.lastIdr) % encoder.config.keyInterval == 0;
-    return H265EncoderProcessInternal(encoder, input->pu8Picture, intra, *output);
+    return H265EncoderProcessInternal(encoder, *input, *output);
 }
 
 }  // namespace orv::h265enc
