@@ -105,9 +105,9 @@ struct H265DecParamSets {
 };
 
 // Reads values with a range. One outside it counts as the lowest allowed, and Bad() tells.
-class SyntaxReader : public BitReader {
+class H265DecBitstream : public BitReader {
  public:
-    explicit SyntaxReader(const BitReader& reader) : BitReader(reader) {}
+    explicit H265DecBitstream(const BitReader& reader) : BitReader(reader) {}
 
     s32 UeUpTo(s32 high) { return InRange(Ue(), 0, high); }
     s32 SeIn(s32 low, s32 high) { return InRange(Se(), low, high); }
@@ -132,12 +132,12 @@ class SyntaxReader : public BitReader {
 };
 
 // Each reads the payload of its unit and stores the set when it is accepted. They return 0 or an error code.
-u32 DecodeVPS(SyntaxReader& reader, H265DecParamSets& sets);
-u32 DecodeSPS(SyntaxReader& reader, H265DecParamSets& sets);
-u32 DecodePPS(SyntaxReader& reader, H265DecParamSets& sets);
+u32 DecodeVPS(H265DecBitstream& reader, H265DecParamSets& sets);
+u32 DecodeSPS(H265DecBitstream& reader, H265DecParamSets& sets);
+u32 DecodePPS(H265DecBitstream& reader, H265DecParamSets& sets);
 
 // Set `index` of the SPS; an index of numShortTermRps stands for that of a slice header.
-H265DecShortTermRps DecodeShortTermRefPicSets(SyntaxReader& reader, s32 index, const H265DecSPS& sps);
+H265DecShortTermRps DecodeShortTermRefPicSets(H265DecBitstream& reader, s32 index, const H265DecSPS& sps);
 
 // The ranges of a PPS that depend on its SPS, which may be replaced after the PPS has come.
 bool H265DecPpsFitsSps(const H265DecPPS& pps, const H265DecSPS& sps);

@@ -36,7 +36,7 @@ struct H265DecNalUnit {
     bool IsSlice() const { return type <= kNalTrailR || IsRandomAccess(); }
     // Sub-layer switching points, leading pictures and broken links
     bool IsRefusedSlice() const { return !IsSlice() && (type <= kNalRaslR || (type >= kNalBlaWLp && type < kNalCra)); }
-    SyntaxReader Reader() const { return SyntaxReader(BitReader::Rbsp(payload, end - payload)); }
+    H265DecBitstream Reader() const { return H265DecBitstream(BitReader::Rbsp(payload, end - payload)); }
 
     u8 type;
     bool baseSubLayer;

@@ -46,7 +46,7 @@ void StoreIntraPart(H265DecContext& context, const Block& block, s32 mode) {
     H265DecPart part;
     part.intraMode = static_cast<u8>(mode);
     part.depth = static_cast<u8>(context.cu.depth);
-    StorePart(context, block, part);
+    H265DecSetSubPart(context, block, part);
 }
 
 std::array<s32, 3> GetIntraDirLumaPredictor(const H265DecContext& context, s32 x, s32 y) {
@@ -115,7 +115,7 @@ void H265DecIPCMRec(H265DecContext& context) {
 
 void StoreKind(H265DecContext& context, H265DecBlockKind kind) {
     const H265DecCodingUnit& cu = context.cu;
-    if (context.keepsKinds) FillBlocks(context, context.tTables.pu8Kind, cu.x, cu.y, cu.log2Size, kind);
+    if (context.keepsKinds) H265DecSetSubPartS8(context, context.tTables.pu8Kind, cu.x, cu.y, cu.log2Size, kind);
 }
 
 void DecodeIntraUnit(H265DecContext& context) {
@@ -125,7 +125,7 @@ void DecodeIntraUnit(H265DecContext& context) {
     if (DecodePcmFlag(context)) {
         StoreKind(context, context.tSps.pcmLoopFilterDisabled ? kBlockUnfiltered : kBlockIntra);
         StoreIntraPart(context, block, kIntraDc);
-        MarkEdges(context, block.x, block.y, size, H265DecDeblockEdgeMaps::kIntra);
+        SetEdgefilterTU(context, block.x, block.y, size, H265DecDeblockEdgeMaps::kIntra);
         return H265DecIPCMRec(context);
     }
     StoreKind(context, kBlockIntra);
@@ -156,7 +156,7 @@ void DecodeCodingUnit(H265DecContext& context, s32 x, s32 y, s32 log2Size, s32 d
         DecodeIntraUnit(context);
     else
         H265DecReconInter(context);
-    if (context.tPps.cuQpDeltaEnabled) FillBlocks(context, context.tTables.ps8Qp, x, y, log2Size, context.qp);
+    if (context.tPps.cuQpDeltaEnabled) H265DecSetSubPartS8(context, context.tTables.ps8Qp, x, y, log2Size, context.qp);
 }
 
 }  // namespace

@@ -81,7 +81,7 @@ void FillRecords(Record* first, s32 count, const Record& record) {
         std::memcpy(static_cast<void*>(first + i), &whole, sizeof(whole));
 }
 
-inline void StorePart(H265DecContext& context, const Block& block, const H265DecPart& part) {
+inline void H265DecSetSubPart(H265DecContext& context, const Block& block, const H265DecPart& part) {
     FillRecords(&PartAt(context, block.x, block.y + block.height - 1), (block.width + block.height) / 4 - 1, part);
 }
 
@@ -101,7 +101,7 @@ inline ptrdiff_t BlockIndex(const H265DecContext& context, s32 x, s32 y) {
 }
 
 // Sets the entries of a square in a table that has one byte for each 8x8 samples.
-inline void FillBlocks(const H265DecContext& context, void* table, s32 x, s32 y, s32 log2Size, s32 value) {
+inline void H265DecSetSubPartS8(const H265DecContext& context, void* table, s32 x, s32 y, s32 log2Size, s32 value) {
     const ptrdiff_t stride = context.tTables.blockStride;
     u8* const first = static_cast<u8*>(table) + BlockIndex(context, x, y);
     WithBlockSize(log2Size, [&]<s32 kLog2Size>() {
@@ -154,7 +154,7 @@ inline bool H265DecIsBelowLeftAvail(const H265DecContext& context, const Block& 
 }
 
 // Gives all four sides of a square a strength of H265DecDeblockEdgeMaps, as far as they lie on the grid.
-inline void MarkEdges(H265DecContext& context, s32 x, s32 y, s32 size, u32 strength) {
+inline void SetEdgefilterTU(H265DecContext& context, s32 x, s32 y, s32 size, u32 strength) {
     auto& lines = context.ptCtu->tEdges.lines;
     const u32 parts = ((1u << size / 4) - 1) * strength;
     x -= context.ctuX;

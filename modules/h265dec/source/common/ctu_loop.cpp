@@ -116,8 +116,8 @@ void H265DecInitCU(H265DecContext& context) {
     ctu.loopFilterAcrossSlices = context.tHeader.loopFilterAcrossSlices;
     H265DecInitNeighbourOfLCU(context);
     if (!context.tPps.cuQpDeltaEnabled)
-        FillBlocks(context, context.tTables.ps8Qp, context.ctuX, context.ctuY, geometry.log2CtbSize,
-                   context.tHeader.sliceQpY);
+        H265DecSetSubPartS8(context, context.tTables.ps8Qp, context.ctuX, context.ctuY, geometry.log2CtbSize,
+                            context.tHeader.sliceQpY);
 }
 
 // Wavefront rows go on from the contexts of the row above, where it reaches far enough.

@@ -141,6 +141,17 @@ u32 MotionEdges(const H265DecPart& part, const H265DecPart* neighbour, ptrdiff_t
     }
 }
 
+// Marks the left and the upper side of a unit, as far as they lie on the grid.
+void SetEdgefilterPU(H265DecContext& context, const Block& block, const H265DecPart& part) {
+    auto& lines = context.ptCtu->tEdges.lines;
+    const s32 x = block.x - context.ctuX, y = block.y - context.ctuY;
+    const H265DecPart* const corner = &PartAt(context, block.x, block.y);
+    if (block.x > 0 && x % 8 == 0)
+        lines[kVertical][x >> 3] |= MotionEdges(part, corner - 1, -1, block.height / 4) << (y >> 2);
+    if (block.y > 0 && y % 8 == 0)
+        lines[kHorizontal][y >> 3] |= MotionEdges(part, corner + 1, 1, block.width / 4) << (x >> 2);
+}
+
 void StoreMotion(H265DecContext& context, const Block& block, const Motion& motion) {
     H265DecPart part;
     part.motion = motion;
@@ -150,14 +161,8 @@ void StoreMotion(H265DecContext& context, const Block& block, const Motion& moti
     part.skipped = context.cu.skipped;
     part.inter = true;
 
-    auto& lines = context.ptCtu->tEdges.lines;
-    const s32 x = block.x - context.ctuX, y = block.y - context.ctuY;
-    const H265DecPart* const corner = &PartAt(context, block.x, block.y);
-    if (block.x > 0 && x % 8 == 0)
-        lines[kVertical][x >> 3] |= MotionEdges(part, corner - 1, -1, block.height / 4) << (y >> 2);
-    if (block.y > 0 && y % 8 == 0)
-        lines[kHorizontal][y >> 3] |= MotionEdges(part, corner + 1, 1, block.width / 4) << (x >> 2);
-    StorePart(context, block, part);
+    SetEdgefilterPU(context, block, part);
+    H265DecSetSubPart(context, block, part);
     H265DecCompressMotion(context, block, motion);
 }
 

@@ -4,11 +4,24 @@
 namespace orv::h265dec {
 namespace {
 
+enum class SaoTypeIdx { kNone, kBand, kEdge };
+
+SaoTypeIdx H265DecDecodeSaoTypeIdx(H265DecContext& context) {
+    if (!GetCabacBin(context, kCtxSaoTypeIdx)) return SaoTypeIdx::kNone;
+    return GetCabacBypass(context) ? SaoTypeIdx::kEdge : SaoTypeIdx::kBand;
+}
+
+SaoTypeIdx TypeIdxOf(const H265DecSaoCtuParam& param) {
+    if (!param.applied) return SaoTypeIdx::kNone;
+    return param.offsets.type == kSaoBand ? SaoTypeIdx::kBand : SaoTypeIdx::kEdge;
+}
+
 // Cr has the type and the edge class of Cb.
 H265DecSaoCtuParam H265DecDecodeSaoOffset(H265DecContext& context, const H265DecSaoCtuParam* cb) {
     constexpr s32 kLargestOffset = 7;
-    if (cb ? !cb->applied : !GetCabacBin(context, kCtxSaoTypeIdx)) return {};
-    const bool band = cb ? cb->offsets.type == kSaoBand : !GetCabacBypass(context);
+    const SaoTypeIdx typeIdx = cb ? TypeIdxOf(*cb) : H265DecDecodeSaoTypeIdx(context);
+    if (typeIdx == SaoTypeIdx::kNone) return {};
+    const bool band = typeIdx == SaoTypeIdx::kBand;
     SaoOffsets sao = {};
     for (s8& offset : sao.offset)
         offset = static_cast<s8>(GetBypassUnary(context, 0, kLargestOffset));

@@ -75,8 +75,8 @@ void H265DecRecLumaBlk(H265DecContext& context, const Node& node) {
         H265DecIntraPredLuma(context, node.x, node.y, node.log2Size, mode);
     }
     if (cu.intra || coded)
-        MarkEdges(context, node.x, node.y, 1 << node.log2Size,
-                  cu.intra ? H265DecDeblockEdgeMaps::kIntra : H265DecDeblockEdgeMaps::kWeak);
+        SetEdgefilterTU(context, node.x, node.y, 1 << node.log2Size,
+                        cu.intra ? H265DecDeblockEdgeMaps::kIntra : H265DecDeblockEdgeMaps::kWeak);
     if (coded) H265DecIDequantTrans(context, 0, node.x, node.y, node.log2Size, mode);
 }
 

@@ -23,7 +23,7 @@ u32 H265DecH265DetectAccessUnit(H265DecParamSets& sets, const H265DecContext& co
         if (unit.IsRefusedSlice()) return kErrors["ERR_VID_H265DEC_NALU_TYPE"];
         if (unit.IsSlice()) access.firstSlice = unit;
         if (unit.type < kNalVps || unit.type > kNalPps) continue;
-        SyntaxReader reader = unit.Reader();
+        H265DecBitstream reader = unit.Reader();
         const auto decode = unit.type == kNalVps ? DecodeVPS : unit.type == kNalSps ? DecodeSPS : DecodePPS;
         if (const u32 error = decode(reader, sets)) return error;
     }
@@ -65,24 +65,11 @@ void H265DecInitDPBRecPic(H265DecDpbFrame& frame, const H265DecContext& context,
     frame.u32UserValue = userValue;
 }
 
-u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
+// Places the picture in its sequence, and holds its references and a frame for it.
+u32 TakeFrames(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
     const H265DecSPS& sps = context.tSps;
-    H265DecSliceHeader& header = context.tHeader;
+    const H265DecSliceHeader& header = context.tHeader;
     H265DecDpb& dpb = decoder.tDpb;
-    if (decoder.tOrder.Latched() && !slice.IsIdr()) {
-        H265DecDrain(decoder);  // an IDR picture may be on its way
-        if (decoder.tOrder.Latched()) return kErrors["ERR_VID_H265DEC_ERROR_FRAME"];
-    }
-    const u8* data;
-    if (const u32 error = H265DecDecodeSliceHeader(slice, sps, context.tPps, header, data)) return error;
-    if (header.dependentSliceSegment) {
-        // The header that it depends on is lost. That of an IDR picture, which must still begin its sequence, is known.
-        if (!slice.IsIdr()) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
-        header = {};
-        header.sliceType = kSliceI;
-    }
-    if (const u32 error = InitDecParam(context, decoder.ptManager)) return error;
-
     if (slice.IsIdr() || sps.geometry != dpb.tGeometry || (decoder.sequenceEnded && slice.IsRandomAccess())) {
         H265DecBeginSequence(dpb, sps.geometry);
         dpb.prevPoc = header.slicePocLsb;
@@ -100,10 +87,35 @@ u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 u
     return 0;
 }
 
+u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
+    H265DecSliceHeader& header = context.tHeader;
+    if (decoder.tOrder.Latched() && !slice.IsIdr()) {
+        H265DecDrain(decoder);  // an IDR picture may be on its way
+        if (decoder.tOrder.Latched()) return kErrors["ERR_VID_H265DEC_ERROR_FRAME"];
+    }
+    const u8* data;
+    if (const u32 error = H265DecDecodeSliceHeader(slice, context.tSps, context.tPps, header, data)) return error;
+    if (header.dependentSliceSegment) {
+        // The header that it depends on is lost. That of an IDR picture, which must still begin its sequence, is known.
+        if (!slice.IsIdr()) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
+        header = {};
+        header.sliceType = kSliceI;
+    }
+    if (const u32 error = InitDecParam(context, decoder.ptManager)) return error;
+    return TakeFrames(decoder, slice, userValue, context);
+}
+
 void H265DecExitDecAccessUnit(H265DecMTDecoder& decoder, void* member) {
     H265DecContext& context = *static_cast<H265DecContext*>(member);
     H265DecReleaseReferences(context.tReferences);
     decoder.tOrder.Judge({context.ptPicture, context.u32Result, context.idr, context.tSps.maxNumReorderPics});
+}
+
+// Waits for the oldest picture in flight and judges it; false when there is none.
+bool H265DecoderThreadWaitFinish(H265DecMTDecoder& decoder) {
+    void* const member = decoder.tRing.Collect();
+    if (member) H265DecExitDecAccessUnit(decoder, member);
+    return member != nullptr;
 }
 
 void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
@@ -113,7 +125,7 @@ void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 us
     const H265DecGeometry& geometry = context.tSps.geometry;
     if (context.u32Result == 0 && decoder.tConfig.l32Contexts > 1 &&
         DecUsesWorkers(s64{geometry.picWidth} * geometry.picHeight)) {
-        if (decoder.tRing.Full()) H265DecExitDecAccessUnit(decoder, decoder.tRing.Collect());
+        if (decoder.tRing.Full()) H265DecoderThreadWaitFinish(decoder);
         return decoder.tRing.Start();
     }
     H265DecDrain(decoder);
@@ -142,8 +154,8 @@ void H265DecCollectFinished(H265DecMTDecoder& decoder) {
 }
 
 void H265DecDrain(H265DecMTDecoder& decoder) {
-    while (void* const member = decoder.tRing.Collect())
-        H265DecExitDecAccessUnit(decoder, member);
+    while (H265DecoderThreadWaitFinish(decoder)) {
+    }
 }
 
 u32 H265DecoderPreDecBs(H265DecMTDecoder& decoder, const VidDecInput& input, H265DecWindow& window) {

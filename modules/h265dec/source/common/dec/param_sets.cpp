@@ -10,7 +10,7 @@ constexpr u32 kMaxSubLayersMinus1 = 6;
 constexpr s32 kMaxPocStep = 32767;
 
 // No profile, tier or level is refused: the tools are, one by one.
-void DecodePTL(SyntaxReader& reader, u32 subLayersMinus1) {
+void DecodePTL(H265DecBitstream& reader, u32 subLayersMinus1) {
     constexpr s32 kProfileBits = 88, kLevelBits = 8;
     reader.SkipBits(kProfileBits + kLevelBits);
     s64 bits = subLayersMinus1 > 0 ? 2 * (8 - subLayersMinus1) : 0;
@@ -22,7 +22,7 @@ void DecodePTL(SyntaxReader& reader, u32 subLayersMinus1) {
 }
 
 // Returns max_num_reorder_pics of the highest sub-layer.
-u32 DecodeSubLayerOrdering(SyntaxReader& reader, u32 subLayersMinus1) {
+u32 DecodeSubLayerOrdering(H265DecBitstream& reader, u32 subLayersMinus1) {
     u32 reorder = 0;
     for (u32 i = reader.Flag() ? 0 : subLayersMinus1; i <= subLayersMinus1; ++i) {
         reader.Ue();  // frames are taken as they are needed
@@ -32,7 +32,7 @@ u32 DecodeSubLayerOrdering(SyntaxReader& reader, u32 subLayersMinus1) {
     return reorder;
 }
 
-void DecodePictureSize(SyntaxReader& reader, H265DecSPS& sps) {
+void DecodePictureSize(H265DecBitstream& reader, H265DecSPS& sps) {
     const s32 width = sps.geometry.picWidth = reader.InRange(reader.Ue(), 8, kMaxSide);
     const s32 height = sps.geometry.picHeight = reader.InRange(reader.Ue(), 8, kMaxSide);
     sps.window = {0, 0, width, height};
@@ -46,7 +46,7 @@ void DecodePictureSize(SyntaxReader& reader, H265DecSPS& sps) {
     crop(sps.window.top, sps.window.height);
 }
 
-void DecodeBlockSizes(SyntaxReader& reader, H265DecSPS& sps) {
+void DecodeBlockSizes(H265DecBitstream& reader, H265DecSPS& sps) {
     sps.log2MinCbSize = 3 + reader.UeUpTo(3);
     const s32 log2CtbSize = sps.geometry.log2CtbSize = reader.InRange(sps.log2MinCbSize + reader.UeUpTo(3), 4, 6);
     sps.log2MinTbSize = 2 + reader.UeUpTo(sps.log2MinCbSize - 3);
@@ -57,7 +57,7 @@ void DecodeBlockSizes(SyntaxReader& reader, H265DecSPS& sps) {
     reader.Require((sps.geometry.picWidth | sps.geometry.picHeight) % (1 << sps.log2MinCbSize) == 0);
 }
 
-void DecodePcmParameters(SyntaxReader& reader, H265DecSPS& sps) {
+void DecodePcmParameters(H265DecBitstream& reader, H265DecSPS& sps) {
     sps.pcmBitDepthLuma = reader.InRange(reader.Bits(4) + 1, 1, 8);
     sps.pcmBitDepthChroma = reader.InRange(reader.Bits(4) + 1, 1, 8);
     sps.log2MinPcmCbSize = 3 + reader.UeUpTo(2);
@@ -65,7 +65,7 @@ void DecodePcmParameters(SyntaxReader& reader, H265DecSPS& sps) {
     sps.pcmLoopFilterDisabled = reader.Flag();
 }
 
-u32 DecodeReferenceSets(SyntaxReader& reader, H265DecSPS& sps) {
+u32 DecodeReferenceSets(H265DecBitstream& reader, H265DecSPS& sps) {
     const u32 sets = reader.Ue();
     if (sets > kMaxShortTermSets) return kErrors["ERR_VID_H265DEC_SPS_NUM_SHORT_TERM_REF_PIC_SETS_EXCEED_1"];
     sps.numShortTermRps = static_cast<s32>(sets);
@@ -85,7 +85,7 @@ u32 DecodeReferenceSets(SyntaxReader& reader, H265DecSPS& sps) {
 }
 
 // From the block sizes to the last flag that matters; the VUI and extensions behind it are not looked at.
-u32 DecodeCodingTools(SyntaxReader& reader, H265DecSPS& sps) {
+u32 DecodeCodingTools(H265DecBitstream& reader, H265DecSPS& sps) {
     DecodeBlockSizes(reader, sps);
     if (reader.Flag()) return kErrors["ERR_VID_H265DEC_SPS_SCALING_LIST_ENABLE_FLAG_UNEQUAL_0"];
     sps.ampEnabled = reader.Flag();
@@ -99,7 +99,7 @@ u32 DecodeCodingTools(SyntaxReader& reader, H265DecSPS& sps) {
 }
 
 // The pictures of another set and that set's own picture, all moved by one step.
-H265DecShortTermRps PredictShortTermSet(SyntaxReader& reader, const H265DecShortTermRps& from) {
+H265DecShortTermRps PredictShortTermSet(H265DecBitstream& reader, const H265DecShortTermRps& from) {
     struct Entry {
         s32 deltaPoc;
         bool used;
@@ -124,7 +124,7 @@ H265DecShortTermRps PredictShortTermSet(SyntaxReader& reader, const H265DecShort
     return rps;
 }
 
-void DecodeTiles(SyntaxReader& reader, H265DecPPS& pps) {
+void DecodeTiles(H265DecBitstream& reader, H265DecPPS& pps) {
     pps.tileColumns.count = pps.tileRows.count = 1;
     pps.uniformSpacing = pps.loopFilterAcrossTiles = true;
     if (!pps.tilesEnabled) return;
@@ -137,7 +137,7 @@ void DecodeTiles(SyntaxReader& reader, H265DecPPS& pps) {
     pps.loopFilterAcrossTiles = reader.Flag();
 }
 
-u32 DecodeQuantisation(SyntaxReader& reader, H265DecPPS& pps) {
+u32 DecodeQuantisation(H265DecBitstream& reader, H265DecPPS& pps) {
     const s32 initQpMinus26 = reader.Se();
     if (initQpMinus26 < -26 || initQpMinus26 > 25) return kErrors["ERR_VID_H265DEC_PIC_INIT_QP_MINUS26_EXCEED_RANGE"];
     pps.initQp = 26 + initQpMinus26;
@@ -151,7 +151,7 @@ u32 DecodeQuantisation(SyntaxReader& reader, H265DecPPS& pps) {
     return 0;
 }
 
-void DecodeLoopFilters(SyntaxReader& reader, H265DecPPS& pps) {
+void DecodeLoopFilters(H265DecBitstream& reader, H265DecPPS& pps) {
     pps.loopFilterAcrossSlices = reader.Flag();
     if (!reader.Flag()) return;
     pps.deblockingOverrideEnabled = reader.Flag();
@@ -161,7 +161,7 @@ void DecodeLoopFilters(SyntaxReader& reader, H265DecPPS& pps) {
     pps.deblocking.tcOffsetDiv2 = static_cast<s8>(reader.SeIn(-6, 6));
 }
 
-u32 DecodePictureTools(SyntaxReader& reader, H265DecPPS& pps) {
+u32 DecodePictureTools(H265DecBitstream& reader, H265DecPPS& pps) {
     if (const u32 error = DecodeQuantisation(reader, pps)) return error;
     pps.weightedPred = reader.Flag();
     pps.weightedBipred = reader.Flag();
@@ -181,7 +181,7 @@ u32 DecodePictureTools(SyntaxReader& reader, H265DecPPS& pps) {
 
 }  // namespace
 
-H265DecShortTermRps DecodeShortTermRefPicSets(SyntaxReader& reader, s32 index, const H265DecSPS& sps) {
+H265DecShortTermRps DecodeShortTermRefPicSets(H265DecBitstream& reader, s32 index, const H265DecSPS& sps) {
     if (index > 0 && reader.Flag()) {
         const s32 back = index == sps.numShortTermRps ? reader.UeUpTo(index - 1) : 0;
         return PredictShortTermSet(reader, sps.shortTermRps[index - 1 - back]);
@@ -198,7 +198,7 @@ H265DecShortTermRps DecodeShortTermRefPicSets(SyntaxReader& reader, s32 index, c
     return rps;
 }
 
-u32 DecodeVPS(SyntaxReader& reader, H265DecParamSets& sets) {
+u32 DecodeVPS(H265DecBitstream& reader, H265DecParamSets& sets) {
     H265DecVPS vps = {};
     vps.vpsId = static_cast<u8>(reader.Bits(4));
     reader.SkipBits(8);  // layers
@@ -216,7 +216,7 @@ u32 DecodeVPS(SyntaxReader& reader, H265DecParamSets& sets) {
     return 0;
 }
 
-u32 DecodeSPS(SyntaxReader& reader, H265DecParamSets& sets) {
+u32 DecodeSPS(H265DecBitstream& reader, H265DecParamSets& sets) {
     H265DecSPS sps = {};
     sps.vpsId = static_cast<u8>(reader.Bits(4));
     const u32 subLayersMinus1 = reader.Bits(3);
@@ -244,7 +244,7 @@ u32 DecodeSPS(SyntaxReader& reader, H265DecParamSets& sets) {
     return 0;
 }
 
-u32 DecodePPS(SyntaxReader& reader, H265DecParamSets& sets) {
+u32 DecodePPS(H265DecBitstream& reader, H265DecParamSets& sets) {
     H265DecPPS pps = {};
     const u32 id = reader.Ue(), spsId = reader.Ue();
     if (id >= std::size(sets.atPps)) return kErrors["ERR_VID_H265DEC_PPS_PARAM_SET_ID_EXCEED_63"];

@@ -5,7 +5,7 @@
 namespace orv::h265dec {
 namespace {
 
-u32 DecodeStart(SyntaxReader& reader, const H265DecNalUnit& unit, bool& firstSegment, u32& ppsId) {
+u32 DecodeStart(H265DecBitstream& reader, const H265DecNalUnit& unit, bool& firstSegment, u32& ppsId) {
     firstSegment = reader.Flag();
     if (unit.IsRandomAccess() && reader.Flag())
         return kErrors["ERR_VID_H265DEC_SLICE_NO_OUTPUT_OF_PRIOR_PICS_FLAG_UNEQUAL_0"];
@@ -13,7 +13,7 @@ u32 DecodeStart(SyntaxReader& reader, const H265DecNalUnit& unit, bool& firstSeg
     return 0;
 }
 
-void DecodeLongTermEntries(SyntaxReader& reader, const H265DecSPS& sps, H265DecSliceHeader& header) {
+void DecodeLongTermEntries(H265DecBitstream& reader, const H265DecSPS& sps, H265DecSliceHeader& header) {
     const s32 room = kMaxReferences - header.rps.numDeltaPocs;
     const s32 fromSps = sps.numLongTermRefPicsSps > 0 ? reader.UeUpTo(room) : 0;
     header.numLongTerm = fromSps + reader.UeUpTo(room - fromSps);
@@ -33,7 +33,7 @@ void DecodeLongTermEntries(SyntaxReader& reader, const H265DecSPS& sps, H265DecS
     }
 }
 
-u32 DecodeReferencePictureSet(SyntaxReader& reader, const H265DecSPS& sps, H265DecSliceHeader& header) {
+u32 DecodeReferencePictureSet(H265DecBitstream& reader, const H265DecSPS& sps, H265DecSliceHeader& header) {
     header.slicePocLsb = static_cast<s32>(reader.Bits(sps.log2MaxPocLsb));
     if (!reader.Flag())
         header.rps = DecodeShortTermRefPicSets(reader, sps.numShortTermRps, sps);
@@ -46,7 +46,7 @@ u32 DecodeReferencePictureSet(SyntaxReader& reader, const H265DecSPS& sps, H265D
     return 0;
 }
 
-void DecodeRefPicListsModification(SyntaxReader& reader, H265DecSliceHeader& header) {
+void DecodeRefPicListsModification(H265DecBitstream& reader, H265DecSliceHeader& header) {
     s32 numPicTotalCurr = 0;
     for (s32 i = 0; i < header.rps.numDeltaPocs; ++i)
         numPicTotalCurr += header.rps.used[i];
@@ -61,7 +61,7 @@ void DecodeRefPicListsModification(SyntaxReader& reader, H265DecSliceHeader& hea
     }
 }
 
-H265DecWpEntry DecodeWeight(SyntaxReader& reader, bool present, bool chroma, s32 log2Denominator) {
+H265DecWpEntry DecodeWeight(H265DecBitstream& reader, bool present, bool chroma, s32 log2Denominator) {
     if (!present) return {static_cast<s16>(1 << log2Denominator), 0};
     const s32 weight = (1 << log2Denominator) + reader.SeIn(-128, 127);
     const s32 offset = chroma ? Clip3(-128, 127, reader.SeIn(-512, 511) - ((128 * weight) >> log2Denominator) + 128)
@@ -69,7 +69,7 @@ H265DecWpEntry DecodeWeight(SyntaxReader& reader, bool present, bool chroma, s32
     return {static_cast<s16>(weight), static_cast<s16>(offset)};
 }
 
-void H265DecDecodePredWeightTable(SyntaxReader& reader, H265DecSliceHeader& header) {
+void H265DecDecodePredWeightTable(H265DecBitstream& reader, H265DecSliceHeader& header) {
     header.log2WeightDenominator[0] = reader.UeUpTo(7);
     header.log2WeightDenominator[1] = reader.InRange(s64{header.log2WeightDenominator[0]} + reader.Se(), 0, 7);
     for (s32 list = 0; list < 2; ++list) {
@@ -87,7 +87,7 @@ void H265DecDecodePredWeightTable(SyntaxReader& reader, H265DecSliceHeader& head
     }
 }
 
-u32 DecodeInterParameters(SyntaxReader& reader, const H265DecPPS& pps, H265DecSliceHeader& header) {
+u32 DecodeInterParameters(H265DecBitstream& reader, const H265DecPPS& pps, H265DecSliceHeader& header) {
     const bool twoLists = header.sliceType == kSliceB, overridden = reader.Flag();
     for (s32 list = 0; list <= twoLists; ++list) {
         const s64 count = overridden ? s64{reader.Ue()} + 1 : pps.numRefIdxDefault[list];
@@ -111,7 +111,7 @@ u32 DecodeInterParameters(SyntaxReader& reader, const H265DecPPS& pps, H265DecSl
     return 0;
 }
 
-u32 DecodeLoopFilters(SyntaxReader& reader, const H265DecPPS& pps, H265DecSliceHeader& header) {
+u32 DecodeLoopFilters(H265DecBitstream& reader, const H265DecPPS& pps, H265DecSliceHeader& header) {
     H265DecDeblocking& deblocking = header.deblocking = pps.deblocking;
     if (pps.deblockingOverrideEnabled && reader.Flag()) {
         deblocking.disabled = reader.Flag();
@@ -127,7 +127,7 @@ u32 DecodeLoopFilters(SyntaxReader& reader, const H265DecPPS& pps, H265DecSliceH
     return 0;
 }
 
-u32 DecodeIndependentPart(SyntaxReader& reader, bool idr, const H265DecSPS& sps, const H265DecPPS& pps,
+u32 DecodeIndependentPart(H265DecBitstream& reader, bool idr, const H265DecSPS& sps, const H265DecPPS& pps,
                           H265DecSliceHeader& header) {
     header.sliceType = static_cast<u8>(reader.UeUpTo(kSliceI));
     if (const u32 error = idr ? 0 : DecodeReferencePictureSet(reader, sps, header)) return error;
@@ -141,7 +141,7 @@ u32 DecodeIndependentPart(SyntaxReader& reader, bool idr, const H265DecSPS& sps,
 }
 
 // One thread reads all substreams in turn, and each begins where the one before it ends.
-void SkipEntryPoints(SyntaxReader& reader) {
+void SkipEntryPoints(H265DecBitstream& reader) {
     const s64 count = reader.Ue();
     if (count > 0) reader.SkipBits(count * (reader.UeUpTo(31) + 1));
 }
@@ -149,14 +149,14 @@ void SkipEntryPoints(SyntaxReader& reader) {
 }  // namespace
 
 u32 H265DecPeekPpsId(const H265DecNalUnit& unit, u32& ppsId) {
-    SyntaxReader reader = unit.Reader();
+    H265DecBitstream reader = unit.Reader();
     bool firstSegment;
     return DecodeStart(reader, unit, firstSegment, ppsId);
 }
 
 u32 H265DecDecodeSliceHeader(const H265DecNalUnit& unit, const H265DecSPS& sps, const H265DecPPS& pps,
                              H265DecSliceHeader& header, const u8*& data) {
-    SyntaxReader reader = unit.Reader();
+    H265DecBitstream reader = unit.Reader();
     bool first;
     u32 ppsId;
     if (const u32 error = DecodeStart(reader, unit, first, ppsId)) return error;

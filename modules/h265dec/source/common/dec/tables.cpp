@@ -30,15 +30,8 @@ void InitTiles(s32* starts, const H265DecTileSizes& sizes, bool uniform, s32 ctb
     starts[sizes.count] = ctbs;
 }
 
-}  // namespace
-
-u32 InitDecParam(H265DecContext& context, VideoManager* manager) {
+u32 UpdateTables(H265DecContext& context, VideoManager* manager) {
     const H265DecGeometry& geometry = context.tSps.geometry;
-    const H265DecPPS& pps = context.tPps;
-    InitTiles(context.al32TileColumnStart, pps.tileColumns, pps.uniformSpacing, geometry.CtbColumns());
-    InitTiles(context.al32TileRowStart, pps.tileRows, pps.uniformSpacing, geometry.CtbRows());
-    context.keepsKinds = pps.constrainedIntraPred || context.tSps.pcmLoopFilterDisabled;
-
     H265DecTables& tables = context.tTables;
     if (tables.pvMemory && tables.tGeometry == geometry) return 0;
     UnitDec(context, manager);
@@ -47,6 +40,17 @@ u32 InitDecParam(H265DecContext& context, VideoManager* manager) {
     if (!tables.pvMemory) return kErrors["ERR_VID_H265DEC_SLOW_MEM_TABLE_BUF"];
     Carve(BlockCarver(tables.pvMemory, BlockCarver::kClear), tables);
     return 0;
+}
+
+}  // namespace
+
+u32 InitDecParam(H265DecContext& context, VideoManager* manager) {
+    const H265DecGeometry& geometry = context.tSps.geometry;
+    const H265DecPPS& pps = context.tPps;
+    InitTiles(context.al32TileColumnStart, pps.tileColumns, pps.uniformSpacing, geometry.CtbColumns());
+    InitTiles(context.al32TileRowStart, pps.tileRows, pps.uniformSpacing, geometry.CtbRows());
+    context.keepsKinds = pps.constrainedIntraPred || context.tSps.pcmLoopFilterDisabled;
+    return UpdateTables(context, manager);
 }
 
 void UnitDec(H265DecContext& context, VideoManager* manager) {
