@@ -159,7 +159,7 @@ TEST(H265EncModule, PictureTypes) {
         {"IPPP", -1, [](auto& codec) { codec.l32KeyInterval = 65536; }},
         {"I---P----PI", -1,
          [](auto& codec) { codec.l32KeyInterval = 3, codec.l32FrameRate = codec.l32FrameRateMin = 5; }},
-        {"IIIII--I-I--", 7,  // key pictures run at most a second ahead of the frame rate, unless they are forced
+        {"IIII---I--------I", 7,  // key pictures run at most a second ahead of the frame rate, unless they are forced
          [](auto& codec) { codec.l32KeyInterval = 1, codec.l32FrameRate = codec.l32FrameRateMin = 3; }},
         {"---", 1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD, codec.l32Interlaced = 1; }},
         {"IPP", -1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD; }},
