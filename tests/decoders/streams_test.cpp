@@ -115,6 +115,26 @@ TEST_P(Decoders, LoseNothingWhereStreamsAreJoined) {
     }
 }
 
+TEST_P(Decoders, WriteNoMoreThanSetParamAllows) {
+    const std::vector<Bytes> units = CutStream(GetParam().Format(), ReadFile(OwnStreamFiles(GetParam().folder).at(0)));
+    for (const s32 workers : GetParam().WorkerCounts()) {
+        SCOPED_TRACE(testing::Message() << workers << " workers");
+        DecoderHost host(GetParam().Format(), kMaxWidth, kMaxHeight, workers);
+        const auto decodeAll = [&] {
+            host.pictures.clear();
+            host.Decode(units);
+            host.Flush();
+            return host.pictures;
+        };
+        const std::vector<HostPicture> pictures = decodeAll();
+        host.Decode(units);  // some stay in the decoder
+        host.SetLargestPicture(32, 16);
+        EXPECT_TRUE(!decodeAll().empty() || !host.errors.empty()) << "pictures vanish without a word";
+        host.SetLargestPicture(kMaxWidth, kMaxHeight);
+        EXPECT_TRUE(pictures == decodeAll());
+    }
+}
+
 TEST_P(Decoders, OpenInExactlyTheAnsweredBytes) {
     const u32 codecId = GetParam().Format().codecId;
     const VidDecoderDesc codec = {codecId, VideoUnitFindDecoder(codecId), ""};

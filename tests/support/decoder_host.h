@@ -32,12 +32,11 @@ class DecoderHost {
     DecoderHost(const StreamFormat& format, s32 maxWidth, s32 maxHeight, s32 workers = 0)
         : flags_(format.decoderFlags),
           threads_{VID_ITEM_DEC_THREADS, 1, workers},
-          buffer_(static_cast<size_t>(AlignUp(maxWidth, 16) * AlignUp(maxHeight, 16) * 3 / 2)) {
+          buffer_(BufferFor(maxWidth, maxHeight)) {
         DecSetWorkerRule(workers ? DecWorkerRule::kAlways : DecWorkerRule::kNever);
-        VidDecParam param = {};
-        param.tCodec = {format.codecId, 0, maxWidth, maxHeight, workers ? &threads_ : nullptr};
-        param.ptMode = &mode_;
-        EXPECT_EQ(0u, VideoUnitDecoderOpen(&decoder_, &param));
+        param_.tCodec = {format.codecId, 0, maxWidth, maxHeight, workers ? &threads_ : nullptr};
+        param_.ptMode = &mode_;
+        EXPECT_EQ(0u, VideoUnitDecoderOpen(&decoder_, &param_));
     }
     ~DecoderHost() {
         EXPECT_EQ(0u, VideoUnitDecoderClose(decoder_));
@@ -45,6 +44,14 @@ class DecoderHost {
     }
     DecoderHost(const DecoderHost&) = delete;
     DecoderHost& operator=(const DecoderHost&) = delete;
+
+    // Through SetParam; the buffer follows.
+    void SetLargestPicture(s32 width, s32 height) {
+        param_.tCodec.l32MaxWidth = width;
+        param_.tCodec.l32MaxHeight = height;
+        EXPECT_EQ(0u, VideoUnitDecoderSetParam(decoder_, &param_));
+        buffer_ = BufferFor(width, height);
+    }
 
     u32 Decode(const Bytes& unit) {
         return Process({unit.data(), static_cast<s32>(unit.size()), 0, 0, 0, 0, {}, flags_});
@@ -66,6 +73,10 @@ class DecoderHost {
     std::vector<std::string> errors;  // by name
 
  private:
+    static Bytes BufferFor(s32 width, s32 height) {
+        return Bytes(static_cast<size_t>(AlignUp(width, 16) * AlignUp(height, 16) * 3 / 2));
+    }
+
     u32 Process(VidDecInput input) {
         VidDecOutput output = {};
         output.pu8Picture = buffer_.data();
@@ -88,6 +99,7 @@ class DecoderHost {
     u32 flags_;
     VidDecThreadItem threads_;
     VidDecModeParam mode_ = {VID_DECMODE_DIRECT, 0};
+    VidDecParam param_ = {};
     VideoUnitDecoder* decoder_ = nullptr;
     Bytes buffer_;
 };

@@ -1,4 +1,4 @@
-// The largest picture that a host names when it opens the H.263, MPEG-2 or MPEG-4 decoder.
+// The largest picture that a host names to the H.263, MPEG-2 or MPEG-4 decoder.
 #pragma once
 
 #include "common/base/types.h"
@@ -14,5 +14,14 @@ constexpr bool IsCountableSize(s32 width, s32 height) {
 constexpr bool IsOpenSize(s32 width, s32 height) {
     return IsCountableSize(width, height) && width % 16 == 0 && height % 8 == 0;
 }
+
+// What the host's buffer holds: the size of Open or of the latest SetParam, in whole macroblocks.
+struct HostRoom {
+    s32 width, height;
+
+    bool Holds(s32 pictureWidth, s32 pictureHeight) const {
+        return pictureWidth <= AlignUp<s64>(width, 16) && pictureHeight <= AlignUp<s64>(height, 16);
+    }
+};
 
 }  // namespace orv::mpeg

@@ -4,6 +4,7 @@
 #include "common/bits/bit_reader.h"
 #include "common/mpeg/decoded_frame.h"
 #include "common/mpeg/motion_vector.h"
+#include "common/mpeg/open_size.h"
 #include "h263dec/include/errors.h"
 #include "runtime/include/video_manager.h"
 
@@ -65,6 +66,7 @@ struct H263DecHandle {
     PictureSize mbInfoSize;
 
     PictureSize openSize;
+    mpeg::HostRoom hostRoom;
     VideoManager* manager;
 };
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <optional>
 
+#include "common/mpeg/open_size.h"
 #include "mpeg2dec/include/errors.h"
 #include "mpeg2dec/include/headers.h"
 #include "runtime/include/video_manager.h"
@@ -48,6 +49,7 @@ struct Mpeg2DecHandle {
 
     u8* frameStore;
     s32 maxWidth, maxHeight;
+    mpeg::HostRoom hostRoom;
     VideoManager* manager;
 };
 

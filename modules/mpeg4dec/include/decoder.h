@@ -4,6 +4,7 @@
 #include "common/bits/bit_reader.h"
 #include "common/mpeg/decoded_frame.h"
 #include "common/mpeg/motion_vector.h"
+#include "common/mpeg/open_size.h"
 #include "common/mpeg/quantiser_tables.h"
 #include "mpeg4dec/include/errors.h"
 #include "mpeg4dec/include/kernels.h"
@@ -89,6 +90,7 @@ struct MP4DecHandle {
     s32 l32FilterQuantThr;  // macroblocks of a higher quantiser are smoothed for the host
 
     s32 l32OpenWidth, l32OpenHeight;
+    mpeg::HostRoom hostRoom;
     bool checksDeinterlaceMode;
     VideoManager* ptManager;
 

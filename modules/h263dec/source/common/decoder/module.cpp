@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/mpeg/open_size.h"
 #include "common/version/version_text.h"
 #include "h263dec/include/decoder.h"
 #include "h263dec/include/kernels.h"
@@ -66,6 +65,7 @@ u32 H263DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     *decoder = {};
     decoder->manager = manager;
     decoder->openSize = size;
+    decoder->hostRoom = {size.width, size.height};
     if (const u32 error = PlanBuffers(plan, *decoder)) {
         Release(decoder);
         return error;
@@ -118,7 +118,9 @@ u32 H263DecoderClose(void* handle) {
     return 0;
 }
 
-u32 H263DecoderSetParam(void*, const VidDecParam*) {
+u32 H263DecoderSetParam(void* handle, const VidDecParam* param) {
+    if (handle && param)
+        static_cast<H263DecHandle*>(handle)->hostRoom = {param->tCodec.l32MaxWidth, param->tCodec.l32MaxHeight};
     return 0;
 }
 

@@ -112,11 +112,13 @@ u32 ParseType(H263DecHandle& decoder) {
     return format == kExtendedType ? ParsePlusType(decoder) : ParseBaselineType(decoder, format);
 }
 
-u32 CheckSize(PictureSize size, PictureSize opened) {
+u32 CheckSize(const H263DecHandle& decoder) {
+    const PictureSize size = decoder.header.size, opened = decoder.openSize;
     if (size.height == 0) return kErrors["ERR_VID_H263DEC_PIC_HEADER_UNSUPPORT_SOURCE_FORMAT_000"];
     if (size.width > mpeg::kMostWidth || size.height > mpeg::kMostHeight)
         return kErrors["ERR_VID_H263DEC_PIC_HEADER_OVER_MAXSUPPORT_SIZE"];
-    const bool fits = size.width <= opened.width && size.height <= opened.height;
+    const bool fits =
+        size.width <= opened.width && size.height <= opened.height && decoder.hostRoom.Holds(size.width, size.height);
     return fits ? 0 : kErrors["ERR_VID_H263DEC_PIC_HEADER_OVER_INIT_SIZE"];
 }
 
@@ -148,7 +150,7 @@ u32 H263DecDecodePictureHeader(H263DecHandle& decoder) {
     if (reader.Bits(5) != 0) return kErrors["ERR_VID_H263DEC_PIC_HEADER_START_CODE"];
     reader.Bits(8);  // TR
     if (const u32 error = ParseType(decoder)) return error;
-    if (const u32 error = CheckSize(decoder.header.size, decoder.openSize)) return error;
+    if (const u32 error = CheckSize(decoder)) return error;
     return SkipSupplement(reader);
 }
 

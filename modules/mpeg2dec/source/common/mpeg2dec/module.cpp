@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <new>
 
-#include "common/mpeg/open_size.h"
 #include "common/version/version_text.h"
 #include "mpeg2dec/include/decoder.h"
 #include "mpeg2dec/include/kernels.h"
@@ -57,6 +56,7 @@ u32 Mpeg2DecOpen(void** handle, const VidDecParam* param, VideoManager* manager)
     decoder->frameStore = frameStore;
     decoder->maxWidth = width;
     decoder->maxHeight = height;
+    decoder->hostRoom = {width, height};
     decoder->manager = manager;
     Mpeg2DecGlobalInit();
     *handle = decoder;
@@ -100,7 +100,9 @@ u32 Mpeg2DecClose(void* handle) {
     return 0;
 }
 
-u32 Mpeg2DecSetParam(void*, const VidDecParam*) {
+u32 Mpeg2DecSetParam(void* handle, const VidDecParam* param) {
+    if (handle && param)
+        static_cast<Mpeg2DecHandle*>(handle)->hostRoom = {param->tCodec.l32MaxWidth, param->tCodec.l32MaxHeight};
     return 0;
 }
 

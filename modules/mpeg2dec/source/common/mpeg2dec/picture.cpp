@@ -19,6 +19,7 @@ u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
     if (!picture.picture_structure) return kUnsupported;
     if (!fits(format.horizontal_size, decoder.maxWidth) || !fits(format.vertical_size, decoder.maxHeight))
         return kBadSize;
+    if (!decoder.hostRoom.Holds(format.horizontal_size, format.vertical_size)) return kBadSize;
     const bool knownType = picture.picture_coding_type >= PICTURE_I && picture.picture_coding_type <= PICTURE_B;
     return knownType && format.chroma_format ? 0 : kUnsupported;
 }

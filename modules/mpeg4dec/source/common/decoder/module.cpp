@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/mpeg/open_size.h"
 #include "common/params/param_items.h"
 #include "common/version/version_text.h"
 #include "mpeg4dec/include/decoder.h"
@@ -90,6 +89,7 @@ u32 Mp4vDecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     decoder->ptManager = manager;
     decoder->l32OpenWidth = param->tCodec.l32MaxWidth;
     decoder->l32OpenHeight = param->tCodec.l32MaxHeight;
+    decoder->hostRoom = {param->tCodec.l32MaxWidth, param->tCodec.l32MaxHeight};
     if (const u32 error = PlanBuffers(plan, *decoder)) {
         Release(decoder);
         return error;
@@ -140,6 +140,8 @@ u32 Mp4vDecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
     if (const u32 error = MP4DecParseHeaders(decoder, input->pu8Stream, input->pu8Stream + input->l32Length))
         return error;
     if (decoder.l32VolStatus) return decoder.l32VolStatus;
+    if (!decoder.hostRoom.Holds(decoder.vol.l32Width, decoder.vol.l32Height))
+        return kErrors["ERR_VID_MPEG4DEC_OVER_INIT_SIZE"];
     if (const u32 error = MP4DecParseVopHeader(decoder)) return error;
     PrepareOutput(decoder, flags, output->pu8Picture);
     if (const u32 error = DecodeVop(decoder, *output)) return error;
@@ -157,7 +159,11 @@ u32 Mp4vDecoderClose(void* handle) {
 
 u32 Mp4vDecoderSetParam(void* handle, const VidDecParam* param) {
     if (!handle || !param) return kErrors["ERR_VID_MPEG4DEC_SET_PARAM_HANDLE"];
-    return static_cast<const MP4DecHandle*>(handle)->checksDeinterlaceMode ? CheckDeinterlaceMode(param->tCodec) : 0;
+    MP4DecHandle& decoder = *static_cast<MP4DecHandle*>(handle);
+    if (decoder.checksDeinterlaceMode)
+        if (const u32 error = CheckDeinterlaceMode(param->tCodec)) return error;
+    decoder.hostRoom = {param->tCodec.l32MaxWidth, param->tCodec.l32MaxHeight};
+    return 0;
 }
 
 u32 Mp4vDecoderGetVersion(char* buffer, s32 length, s32* textLength) {
