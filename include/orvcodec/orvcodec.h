@@ -541,9 +541,10 @@ enum {
  * VID_DECFLAG_FORGET_PARAM_SETS drops references and waiting pictures, but the parameter sets stay. */
 
 /* H.264: a call answers one picture or one error, the same ones in the same order with any number of workers, but later
- * with more. After a failed picture all are refused up to the next IDR picture; a flush gives the pictures that are
- * left, then the errors. Lost slices are filled from the picture before and are no error: item 402 tells. Pictures
- * before the first key picture are passed over, and so are waiting ones that SetParam has made too large. */
+ * with more. After a failed picture all are refused up to the next IDR picture, or an input with
+ * VID_DECFLAG_FORGET_PARAM_SETS. A flush gives the pictures that are left, then the errors; the stream may go on behind
+ * it. Lost slices are filled from the picture before and are no error: item 402 tells. Pictures before the first key
+ * picture are passed over, and so are waiting ones that SetParam has made too large. */
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used */
@@ -578,7 +579,7 @@ typedef struct VidDecOutput {
 } VidDecOutput;
 
 /* MPEG-4, H.263 and MPEG-2 hold no picture back: each comes out of the call that decodes it, and a flush finds none.
- * l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8.
+ * At Open l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8. Pictures that SetParam has made too large fail.
  *
  * MPEG-4: an input is one I or P VOP, of any size up to 1920x1088, with the headers in front of it. Headers alone are
  * taken, but answered with ERR_VID_MPEG4DEC_BITSTREAM; a layer that is refused, or more than 128 bytes of user data,

@@ -88,6 +88,20 @@ TEST_P(DamagedStreams, TellOfACutPicture) {
     }
 }
 
+// A viewer that pauses flushes, and later goes on where it was. Only the order may change.
+TEST_P(DamagedStreams, GoOnAfterAFlush) {
+    const auto middle = sound_.begin() + std::ssize(sound_) / 4 * 2;
+    for (const s32 workers : GetParam().row->WorkerCounts()) {
+        DecoderHost host(GetParam().row->Format(), width_, height_, workers);
+        for (const auto& part : {std::vector(sound_.begin(), middle), std::vector(middle, sound_.end())}) {
+            host.Decode(part);
+            host.Flush();
+        }
+        EXPECT_EQ(std::vector<std::string>(), host.errors) << workers << " workers";
+        EXPECT_TRUE(std::ranges::is_permutation(pictures_, host.pictures)) << workers << " workers";
+    }
+}
+
 // What the fuzzer does, without its guidance: any size, layout, item and flag.
 TEST_P(DamagedStreams, SurviveAHostileHost) {
     Damage damage(2);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "runtime/include/dec_workers.h"
 #include "stream_writer.h"
@@ -61,13 +62,19 @@ Bytes Broken(u32 frameNum, s32 poc) {
     return Unit({.type = 'P', .level = 3, .frameNum = frameNum, .poc = poc, .activeRefs = 4});
 }
 
+// Ends inside its slice header.
+Bytes CutShort(const Bytes& unit) {
+    constexpr size_t kSliceBytes = 4 + 1 + 1;  // start code, unit header and the first fields
+    return Bytes(unit.begin(), unit.begin() + std::ssize(WriteParamSets({})) + kSliceBytes);
+}
+
 TEST(H264Order, PicturesAndErrors) {
     const StreamParams wide = {.widthInMbs = 8};
     const struct {
         const char* name;
         std::vector<Bytes> units;
         std::vector<s32> levels;
-        size_t errors;
+        std::optional<size_t> errors;  // a seek drops those that still wait
     } cases[] = {
         {"behind a failed picture", {Idr(1), Broken(1, 2), Intra(2, 2, 4), Intra(3, 3, 6), Idr(4)}, {1, 4}, 3},
         {"failed last picture", {Idr(1), Intra(2, 1, 2), Broken(2, 4)}, {1, 2}, 1},
@@ -81,12 +88,14 @@ TEST(H264Order, PicturesAndErrors) {
          {1, 2, 3, 4, 5, 6, 7},
          0},
         {"seek", {Idr(1), Intra(2, 1, 2), {}, Intra(3, 4, 8), Broken(5, 4), Intra(4, 6, 12)}, {3, 4}, 0},
+        {"seek behind an error", {Idr(1), Broken(1, 2), Intra(2, 2, 4), {}, Intra(3, 4, 8)}, {3}, std::nullopt},
+        {"joined at a damaged header", {CutShort(Broken(3, 0)), Intra(1, 4, 8), Intra(2, 5, 12)}, {1, 2}, 1},
     };
     for (const auto& [name, units, levels, errors] : cases) {
         for (const s32 workers : kWorkerCounts) {
             const Told told = Decode(units, workers);
             EXPECT_EQ(levels, told.levels) << name << ", workers " << workers;
-            EXPECT_EQ(errors, told.errors.size()) << name << ", workers " << workers;
+            EXPECT_EQ(errors.value_or(told.errors.size()), told.errors.size()) << name << ", workers " << workers;
         }
     }
 }

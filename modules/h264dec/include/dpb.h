@@ -122,7 +122,6 @@ H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb);
 void H264DecRepeatField(H264DecFrameStore& store);
 
 void H264DecReleaseOutput(H264DecFrameStore& store);
-void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store);
 
 // Gives a finished picture other borders; a half picture is made whole first.
 void H264DecFitBorders(H264DecFrameStore& store, H264DecBorders borders);

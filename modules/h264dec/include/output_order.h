@@ -34,8 +34,8 @@ class H264DecOutputOrder {
     void AddLoneField(H264DecFrameStore& store);
     void AddError(u32 status, s64 call);  // one for an input
 
-    // The stream has ended: nothing is held back any longer, and what was is no reference for what follows.
-    void Finish(H264DecRefFrames& refs);
+    // Nothing is held back any longer. The references stay, for a stream that goes on after the flush.
+    void Finish();
 
     // Forgets all pictures and errors, and waits for a key picture again.
     void Discard();

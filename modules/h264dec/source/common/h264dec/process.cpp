@@ -114,7 +114,7 @@ u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
 u32 Flush(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     H264DecDrain(decoder);
     H264DecCloseFirstField(decoder);
-    decoder.tOrder.Finish(decoder.tDpb.tRefs);
+    decoder.tOrder.Finish();
     const u32 answer = Deliver(decoder, input, output);
     output.u8LastPicture = decoder.tOrder.Queued() == 0;
     return answer;

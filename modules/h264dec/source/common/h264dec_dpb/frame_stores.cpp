@@ -112,13 +112,6 @@ H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb) {
     return stores < dpb.l32MaxStores && MakeStore(dpb, *unmade) ? unmade : nullptr;
 }
 
-void H264DecDropReference(H264DecRefFrames& refs, const H264DecFrameStore& store) {
-    H264DecRefFrame* const end =
-        std::remove_if(refs.atFrame, refs.atFrame + refs.l32Count,
-                       [&store](const H264DecRefFrame& frame) { return frame.ptStore == &store; });
-    refs.l32Count = static_cast<s32>(end - refs.atFrame);
-}
-
 void H264DecRepeatField(H264DecFrameStore& store) {
     const s32 width = store.tGeometry.l32Width, height = store.tGeometry.l32Height / 2;
     const H264DecPlanes from = H264DecPlanesOf(store, store.u8Fields);

@@ -13,6 +13,8 @@ void H264DecOutputOrder::Judge(const H264DecOutcome& outcome) {
         keyPictureSeen_ = true;
         firstOutputKey_ = store->s64OutputKey;
     }
+    // Before the first key picture nothing depends on one that is refused.
+    if (!store && !keyPictureSeen_ && !outcome.u8Idr) return AddError(outcome.u32Status, outcome.s64Call);
     // A stream that was joined lacks the references of its first pictures; nobody gets to see these.
     const bool passedOver = store && PrecedesFirstKeyPicture(*store);
     if (latchedError_ == 0 && !passedOver) latchedError_ = outcome.u32Status;
@@ -34,12 +36,9 @@ void H264DecOutputOrder::AddError(u32 status, s64 call) {
     queue_[queued_++] = {nullptr, status};
 }
 
-void H264DecOutputOrder::Finish(H264DecRefFrames& refs) {
-    while (heldCount_ > 0) {
-        H264DecFrameStore& store = TakeFirstHeld();
-        H264DecDropReference(refs, store);
-        queue_[queued_++] = {&store, 0};
-    }
+void H264DecOutputOrder::Finish() {
+    while (heldCount_ > 0)
+        queue_[queued_++] = {&TakeFirstHeld(), 0};
 }
 
 void H264DecOutputOrder::Discard() {
@@ -48,6 +47,7 @@ void H264DecOutputOrder::Discard() {
     while (queued_ > 0)
         if (H264DecFrameStore* store = Take(false).ptStore) H264DecReleaseOutput(*store);
     keyPictureSeen_ = false;
+    latchedError_ = 0;
 }
 
 bool H264DecOutputOrder::GiveUpPicture(u32 status) {
