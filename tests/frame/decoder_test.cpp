@@ -309,6 +309,7 @@ TEST_P(DecoderFrame, TellsWhetherSomethingMoved) {
     VidDecParam param = Param(VID_CODEC_H264, 64, 48);
     param.tMotion = MakeMotion(&moved);
     ASSERT_EQ(0u, Open(param));
+    ExpectWatchedFrames(param.tMotion, 64, 48);
     EXPECT_EQ(0u, Decode());
     EXPECT_EQ(0, moved);
     // The area lies outside of these pictures: an error for each of them, and then on as before.

@@ -270,6 +270,7 @@ TEST_P(EncoderFrame, TellsWhetherSomethingMoved) {
     EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
     param.tMotion = MakeMotion(&moved);
     EXPECT_EQ(0u, Change(param));
+    ExpectWatchedFrames(param.tMotion, 64, 48);
     const auto detected = [&](uint8_t luma) {
         moved = 9;
         EXPECT_EQ(0u, Encode(Picture(64 * 48 * 3 / 2, luma)));

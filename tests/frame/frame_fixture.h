@@ -90,4 +90,13 @@ inline VidMotionPart MakeMotion(uint8_t* result) {
     return part;
 }
 
+// The frame tells the host in its own record which pictures it watches.
+inline void ExpectWatchedFrames(const VidMotionPart& part, int32_t width, int32_t height) {
+    const ImgMotionParam& told = *part.ptParam;
+    EXPECT_EQ(width, told.l32Width);
+    EXPECT_EQ(height, told.l32Height);
+    EXPECT_EQ(uint32_t{VID_YUV_420}, told.u32YuvType);
+    EXPECT_EQ(VID_IMAGE_FRAME, told.l32ImageType);
+}
+
 }  // namespace orv

@@ -187,6 +187,18 @@ TEST(JpegDecoder, HeadersThatItRefuses) {
     EXPECT_EQ(0xA3000013, DecodeJpeg(decoder, damaged, picture).result);
 }
 
+TEST(JpegDecoder, TellsOfAFileThatEndsBetweenItsScans) {
+    const Bytes file = Sample("07-420-three-scans.jpg");
+    test::CodecInstance decoder(JPEG_DEC, test::JpegDecParam(352, 288));
+    Bytes picture(352 * 288 * 3 / 2);
+    const size_t firstScan = Find(file, 0xDA);
+    const size_t behindIt = std::min(Find(file, 0xDA, firstScan), Find(file, 0xC4, firstScan));
+    for (const size_t length : {behindIt - 1, behindIt}) {  // without and with the FF of the next marker
+        const Bytes cut(file.begin(), file.begin() + static_cast<ptrdiff_t>(length));
+        EXPECT_EQ(0xA300000D, DecodeJpeg(decoder, cut, picture).result) << length;
+    }
+}
+
 TEST(JpegDecoder, CutAndDamagedFilesNeverHarm) {
     std::mt19937 random(3);
     for (const char* name :

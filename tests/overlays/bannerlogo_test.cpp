@@ -194,6 +194,21 @@ TEST(BannerLogo, ScalesStepsAndMarksPausesThatCannotBeMet) {
     }
 }
 
+TEST(BannerLogo, ShowsALogoThatSetParamAddsOnlyOnceItIsApplied) {
+    Composition composition;
+    VidLogoStepItem item = {VID_ITEM_LOGO_STEP, 0, 1};
+    ASSERT_EQ(0u, composition.Open());
+    ImgBannerLogoEntry& added = composition.Param().atLogo[1] = composition.Entry();
+    added.l32StartX = 2 * kLogo;
+    added.ptItem = &item;
+    composition.Param().l32LogoCount = 2;
+    EXPECT_EQ(0u, composition.Set());
+    EXPECT_EQ(kLogo, composition.Next().width);
+    item.l32Apply = 1;
+    EXPECT_EQ(0u, composition.Set());
+    EXPECT_EQ(3 * kLogo, composition.Next().width);  // from the first one's left end
+}
+
 TEST(BannerLogo, SetParamAppliesWhatTheItemSays) {
     Composition composition;
     VidLogoStepItem item = {VID_ITEM_LOGO_STEP, 1, 0};

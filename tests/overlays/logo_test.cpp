@@ -155,6 +155,21 @@ TEST(Logo, ScalesToOtherRatios) {
     }
 }
 
+TEST(Logo, RoundsOddCutsDownWhenItScalesNv12Frames) {
+    const VidOverlayPicture format = Format(64, 48, VID_YUV_NV12);
+    TestLogo logo(24, 24, VID_YUV_NV12);
+    const auto drawn = [&](s32 cutLeft, s32 cutRight) {
+        ImgLogoParam param = logo.Param(format, 96, 72);
+        param.tLogo.l32CutLeft = cutLeft;
+        param.tLogo.l32CutRight = cutRight;
+        TestPicture picture(format);
+        Logo(param).Draw(picture);
+        return std::vector(picture.Data(), picture.Data() + 64 * 48 * 3 / 2);
+    };
+    EXPECT_EQ(drawn(2, 4), drawn(3, 5));
+    EXPECT_NE(drawn(2, 4), drawn(4, 6));
+}
+
 // Odd lines show a moving logo half a step further, from the second picture on until it stops.
 TEST(Logo, SmoothsMovement) {
     struct {
