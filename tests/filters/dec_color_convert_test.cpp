@@ -55,6 +55,28 @@ TEST(DecColorConvert, PackedPicturesAreWrittenBottomUpAndReadTopDown) {
     EXPECT_LT(bgr[4 * 4 * 3 - 2], bgr[1]);  // darker lines come first in the planar picture
 }
 
+TEST(DecColorConvert, LayoutsWithoutAType) {
+    Bytes planar(2 * 4 * 3 / 2), packed(2 * 4 * 2), back(planar.size());
+    std::iota(planar.begin(), planar.end(), u8{0});
+    const Picture420 picture = {&planar[0], &planar[8], &planar[10], 2, 1, 2, 4};
+    DecI420ToUYVYField(picture, packed.data(), 4);
+    EXPECT_EQ((Bytes{8, 0, 10, 1, 9, 2, 11, 3, 8, 4, 10, 5, 9, 6, 11, 7}), packed);
+    DecI420ToYUYVField(picture, packed.data(), 4);
+    EXPECT_EQ((Bytes{0, 8, 1, 10, 2, 9, 3, 11, 4, 8, 5, 10, 6, 9, 7, 11}), packed);
+    DecI420ToYUYV(picture, packed.data(), 4);
+    EXPECT_EQ((Bytes{0, 8, 1, 10, 2, 8, 3, 10, 4, 9, 5, 11, 6, 9, 7, 11}), packed);
+    DecYUYVToI420(packed.data(), 4, back.data(), 2, 4, 2);
+    EXPECT_EQ(planar, back);
+
+    const Bytes red = {0, 0, 255, 7, 0, 0, 255, 7};
+    DecBGR32ToI420(red.data(), 0, back.data(), 2, 2, 2);
+    EXPECT_EQ((Bytes{81, 81, 81, 81, 90, 239}), Bytes(back.begin(), back.begin() + 6));
+    const u8 white[] = {235, 235}, noColour = 128;
+    Bytes bgr(8, 9);
+    DecI420ToBGR32({white, &noColour, &noColour, 2, 1, 2, 1}, bgr.data(), 8);
+    EXPECT_EQ((Bytes{253, 253, 253, 0, 253, 253, 253, 0}), bgr);
+}
+
 TEST(DecColorConvert, FieldsAndFrames) {
     Bytes frame(4 * 6 * 3 / 2), fields(frame.size()), again(frame.size());
     std::iota(frame.begin(), frame.end(), u8{0});
@@ -66,7 +88,7 @@ TEST(DecColorConvert, FieldsAndFrames) {
 }
 
 TEST(DecColorConvert, TheVectorFormGivesItsCoarserFormula) {
-    DecToPackedKernel* const plain = ConvertToBgr24<BgrFactors{74, 129, 25, 52, 102, 6}>;
+    DecToPackedKernel* const plain = ConvertToBgr<BgrFactors{74, 129, 25, 52, 102, 6}>;
     test::CompareKernels("to BGR", plain, DecI420ToBGR24_sse2, VID_CPU_SSE2, [](auto kernel, test::KernelRun& run) {
         const Picture420 picture = {
             run.Input<u8>(160), run.Input<u8>(40), run.Input<u8>(40), 40, 20, run.Pick({8, 18, 40}), 4};

@@ -42,4 +42,9 @@ void DecPostProcInitCOnly();
 DecToPackedKernel DecI420ToBGR24_c, DecI420ToBGR24_sse2;
 DecCombRepairKernel DecCombRepairPlane_c, DecCombRepairPlane_sse2;
 
+// Layouts that no type stands for. The Field forms are for interlaced pictures.
+extern DecToPackedKernel *const DecI420ToBGR32, *const DecI420ToYUYV, *const DecI420ToYUYVField,
+                                                                          *const DecI420ToUYVYField;
+extern DecFromPackedKernel *const DecBGR32ToI420, *const DecYUYVToI420;
+
 }  // namespace orv

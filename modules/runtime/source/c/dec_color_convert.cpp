@@ -1,8 +1,10 @@
 #include "runtime/include/dec_color_convert.h"
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "common/base/copy_plane.h"
+#include "runtime/source/c/dec_color_convert_bgr.h"
 
 namespace orv {
 
@@ -29,47 +31,56 @@ bool IsConvertible(s32 width, s32 height, s32 stride) {
     return width > 0 && height > 0 && width % 2 == 0 && height % 2 == 0 && stride >= width;
 }
 
-void DecI420ToUYVY_c(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
+// The place of luma in each pair of bytes of a packed 4:2:2 picture.
+enum LumaByte { kYuyv = 0, kUyvy = 1 };
+
+// With fields, every line takes the chroma of its own field.
+template <LumaByte kLuma, bool kFields>
+void Pack422(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
     for (s32 row = 0; row < picture.height; ++row) {
         const u8* y = picture.y + row * picture.lumaStride;
-        const ptrdiff_t chroma = row / 2 * picture.chromaStride;
+        const s32 chromaRow = kFields ? std::min(row / 4 * 2 + row % 2, picture.height / 2 - 1) : row / 2;
+        const ptrdiff_t chroma = chromaRow * picture.chromaStride;
         u8* out = packed + row * packedStride;
         for (s32 x = 0; x < picture.width / 2; ++x) {
-            out[4 * x] = picture.u[chroma + x];
-            out[4 * x + 1] = y[2 * x];
-            out[4 * x + 2] = picture.v[chroma + x];
-            out[4 * x + 3] = y[2 * x + 1];
+            out[4 * x + 1 - kLuma] = picture.u[chroma + x];
+            out[4 * x + kLuma] = y[2 * x];
+            out[4 * x + 3 - kLuma] = picture.v[chroma + x];
+            out[4 * x + 2 + kLuma] = y[2 * x + 1];
         }
     }
 }
 
 // Chroma is the mean of two lines.
-void DecUYVYToI420_c(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
+template <LumaByte kLuma>
+void Unpack422(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
     const Planes<u8> picture(out, width, height, stride);
     for (s32 row = 0; row < picture.height; row += 2) {
         const u8 *upper = packed + row * packedStride, *lower = upper + packedStride;
         u8 *y = picture.y + row * picture.lumaStride, *next = y + picture.lumaStride;
         const ptrdiff_t chroma = row / 2 * picture.chromaStride;
         for (s32 x = 0; x < picture.width; ++x) {
-            y[x] = upper[2 * x + 1];
-            next[x] = lower[2 * x + 1];
+            y[x] = upper[2 * x + kLuma];
+            next[x] = lower[2 * x + kLuma];
         }
         for (s32 x = 0; x < picture.width / 2; ++x) {
-            picture.u[chroma + x] = static_cast<u8>((upper[4 * x] + lower[4 * x] + 1) >> 1);
-            picture.v[chroma + x] = static_cast<u8>((upper[4 * x + 2] + lower[4 * x + 2] + 1) >> 1);
+            const s32 u = 4 * x + 1 - kLuma, v = u + 2;
+            picture.u[chroma + x] = static_cast<u8>((upper[u] + lower[u] + 1) >> 1);
+            picture.v[chroma + x] = static_cast<u8>((upper[v] + lower[v] + 1) >> 1);
         }
     }
 }
 
 // Chroma is that of the mean colour of four pixels.
-void DecBGR24ToI420_c(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
+template <s32 kPixelBytes>
+void ConvertFromBgr(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
     const Planes<u8> picture(out, width, height, stride);
     for (s32 row = 0; row < picture.height; row += 2)
         for (s32 x = 0; x < picture.width; x += 2) {
             s32 blue = 0, green = 0, red = 0;
             for (const s32 i : {0, 1, 2, 3}) {
                 const s32 line = row + i / 2, column = x + i % 2;
-                const u8* pixel = packed + line * packedStride + 3 * column;
+                const u8* pixel = packed + line * packedStride + kPixelBytes * column;
                 picture.y[line * picture.lumaStride + column] =
                     static_cast<u8>(((66 * pixel[2] + 129 * pixel[1] + 25 * pixel[0]) >> 8) + 16);
                 blue += pixel[0];
@@ -90,12 +101,22 @@ void ForEachPlane(const Planes<const u8>& source, const Planes<u8>& out, Copy co
     copy(source.v, source.chromaStride, out.v, out.chromaStride, out.width / 2, out.height / 2);
 }
 
+constexpr DecToPackedKernel* DecI420ToUYVY_c = Pack422<kUyvy, false>;
+constexpr DecFromPackedKernel *DecUYVYToI420_c = Unpack422<kUyvy>, *DecBGR24ToI420_c = ConvertFromBgr<3>;
+
 constexpr DecColorConvKernels kPortableKernels = {DecI420ToBGR24_c, DecI420ToUYVY_c, DecBGR24ToI420_c, DecUYVYToI420_c,
                                                   DecCombRepairPlane_c};
 
 }  // namespace
 
 DecColorConvKernels DecColorConvTable = kPortableKernels;
+
+DecToPackedKernel* const DecI420ToBGR32 = ConvertToBgr<kCoarseBgrFactors, 4>;
+DecToPackedKernel* const DecI420ToYUYV = Pack422<kYuyv, false>;
+DecToPackedKernel* const DecI420ToYUYVField = Pack422<kYuyv, true>;
+DecToPackedKernel* const DecI420ToUYVYField = Pack422<kUyvy, true>;
+DecFromPackedKernel* const DecBGR32ToI420 = ConvertFromBgr<4>;
+DecFromPackedKernel* const DecYUYVToI420 = Unpack422<kYuyv>;
 
 void DecPostProcInitCOnly() {
     DecColorConvTable = kPortableKernels;

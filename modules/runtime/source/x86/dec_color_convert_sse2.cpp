@@ -7,7 +7,7 @@ namespace {
 
 using simd::Vector;
 
-constexpr BgrFactors kFactors = {74, 129, 25, 52, 102, 6};  // small enough for 16-bit products
+constexpr BgrFactors kFactors = kCoarseBgrFactors;
 
 Vector Times(Vector words, s32 factor) {
     return _mm_mullo_epi16(words, _mm_set1_epi16(static_cast<s16>(factor)));
@@ -46,7 +46,7 @@ void DecI420ToBGR24_sse2(const Picture420& picture, u8* packed, ptrdiff_t packed
     }
     const Picture420 rest = {picture.y + fast,     picture.u + fast / 2, picture.v + fast / 2, picture.lumaStride,
                              picture.chromaStride, picture.width - fast, picture.height};
-    ConvertToBgr24<kFactors>(rest, packed + 3 * fast, packedStride);
+    ConvertToBgr<kFactors>(rest, packed + 3 * fast, packedStride);
 }
 
 void DecCombRepairPlane_sse2(u8* plane, ptrdiff_t stride, s32 width, s32 height) {
