@@ -61,9 +61,9 @@ enum JpegDecFieldMode : s32 { JPEG_DEC_FRAME = 0, JPEG_DEC_FIRST_FIELD = 1, JPEG
 
 struct JpegFrameComponent {
     u8 id;
-    u8 horizontal;  // blocks in an MCU
-    u8 vertical;
-    u8 quantTable;
+    u8 u8H;  // blocks in an MCU
+    u8 u8V;
+    u8 u8Tq;
 };
 
 // From the frame header. The first component is luma; the other two are sampled half as densely across, and down
@@ -73,13 +73,13 @@ struct JpegFrame {
     s32 height;
     JpegFrameComponent components[3];
 
-    bool HalfChromaHeight() const { return components[0].vertical == 2; }
+    bool HalfChromaHeight() const { return components[0].u8V == 2; }
 };
 
 struct JpegScanComponent {
     u8 component;
-    u8 dcTable;
-    u8 acTable;
+    u8 u8Td;
+    u8 u8Ta;
 };
 
 struct JpegScan {
@@ -101,7 +101,7 @@ struct JpegDecHandle {
 
     // Of the picture that is being decoded.
     s32 l32FieldMode;
-    s32 l32RestartInterval;  // MCUs; 0: no restart markers
+    u16 u16RestartInterval;  // MCUs; 0: no restart markers
 };
 
 // Starts a picture: default Huffman tables, a frame, no restart markers.

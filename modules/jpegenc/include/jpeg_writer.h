@@ -15,22 +15,22 @@ class JpegWriter {
 
     // ---- Marker segments
 
-    void Byte(u32 value) {
+    void JpegEncPutByte(u32 value) {
         if (!Full()) *next_++ = static_cast<u8>(value);
     }
-    void Word(u32 value) {
-        Byte(value >> 8);
-        Byte(value);
+    void JpegEncPutWord(u32 value) {
+        JpegEncPutByte(value >> 8);
+        JpegEncPutByte(value);
     }
-    void Bytes(const u8* values, s32 count) {
+    void JpegEncWriteBytes(const u8* values, s32 count) {
         for (s32 i = 0; i < count; ++i)
-            Byte(values[i]);
+            JpegEncPutByte(values[i]);
     }
 
     // ---- Entropy-coded data
 
     // Up to 32 bits; those above them are 0.
-    void Bits(u32 bits, s32 count) {
+    void JpegEncPutBits(u32 bits, s32 count) {
         free_ -= count;
         if (free_ >= 0) {
             window_ = window_ << count | bits;
@@ -42,7 +42,7 @@ class JpegWriter {
     }
 
     // Fills the last byte with 1 bits.
-    void FinishBits();
+    void JpegEncFinish();
 
  private:
     // Writes eight bytes, with a 0 behind each 0xFF, and answers the next position.

@@ -132,7 +132,8 @@ class Strip {
     ColumnTable luma_, u_, v_;
     ScaledRows<1> lumaRows_;
     ScaledRows<2> chromaRows_;
-    u8 sourceLuma_[kMaxWidth], sourceChroma_[kMaxWidth], sourceU_[kMaxWidth / 2], sourceV_[kMaxWidth / 2];
+    u8 sourceLuma_[IMG_RESIZER_MAX_WIDTH], sourceChroma_[IMG_RESIZER_MAX_WIDTH], sourceU_[IMG_RESIZER_MAX_WIDTH / 2],
+        sourceV_[IMG_RESIZER_MAX_WIDTH / 2];
     u8 scaledLuma_[kStripColumns], scaledChroma_[kStripColumns], scaledU_[kStripGroups], scaledV_[kStripGroups];
 };
 
@@ -161,7 +162,7 @@ void ConvertPairs(const Tools& tools, const Picture& source, const Picture& dest
         } else if (destination.planeCount == 3) {
             SplitChroma(tools, source.yuvType, from.Row(row), to.width, to.Row(row), destination.planes[2].Row(row));
         } else {
-            u8 *u = tools.scratch, *v = tools.scratch + kMaxWidth / 2;
+            u8 *u = tools.scratch, *v = tools.scratch + IMG_RESIZER_MAX_WIDTH / 2;
             SplitChroma(tools, source.yuvType, from.Row(row), to.width, u, v);
             JoinChroma(tools, destination.yuvType, u, v, to.width, to.Row(row));
         }
@@ -182,7 +183,7 @@ void ScaleNv12(const Tools& tools, const Picture& source, const Picture& destina
 }
 
 void ConvertPackedTo420(const Tools& tools, const Picture& source, const Picture& destination) {
-    static_assert(kMaxWidth <= kScratchBytes);
+    static_assert(IMG_RESIZER_MAX_WIDTH <= kScratchBytes);
     const Plane &from = source.planes[0], &luma = destination.planes[0];
     const Plane &u = destination.planes[1], &v = destination.planes[2];
     u8* chroma = tools.scratch;

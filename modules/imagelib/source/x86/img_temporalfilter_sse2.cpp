@@ -25,7 +25,7 @@ constexpr double Exp(double x) {
 }
 
 // Weights of the last output by noise level and difference: a bell that is as wide as the noise.
-constexpr auto kWeights = [] {
+constexpr auto ImgTemporalFilterWeightTable = [] {
     std::array<std::array<u8, kIndexes>, kImgNoiseLevels> table{};
     for (s32 level = 0; level < kImgNoiseLevels; ++level)
         for (s32 i = 0; i < kIndexes; ++i) {
@@ -35,7 +35,8 @@ constexpr auto kWeights = [] {
         }
     return table;
 }();
-static_assert(kWeights[1][2] == 34 && kWeights[4][5] == 116 && kWeights[29][29] == 154);
+static_assert(ImgTemporalFilterWeightTable[1][2] == 34 && ImgTemporalFilterWeightTable[4][5] == 116 &&
+              ImgTemporalFilterWeightTable[29][29] == 154);
 
 // The kernel's memory. Rows are rounded up to whole registers.
 struct Work {
@@ -158,7 +159,7 @@ s32 ImgTemporalFilterPlane_sse2(const ImgNoisePlane& plane, s32 level, u8* memor
         if (y < 0) continue;
         FindIndexes(work);
         if (y % 2 == 0) histogram.Count(work.indexes, plane.paddedWidth);
-        if (y < plane.height) BlendRow(plane, work, y, kWeights[level]);
+        if (y < plane.height) BlendRow(plane, work, y, ImgTemporalFilterWeightTable[level]);
     }
     return histogram.MostFrequentLevel();
 }

@@ -9,7 +9,7 @@ namespace {
 
 using enum mpeg::HalfSample;
 
-[[gnu::flatten]] void Mp4DecAddiDCT8x8_sse2(s16* block, u8* dst, ptrdiff_t stride) {
+[[gnu::flatten]] void Mp4DecAddiDCT8x8Stride_sse2(s16* block, u8* dst, ptrdiff_t stride) {
     simd::Vector rows[8];
     Ap922Inverse(block, true, rows);
     simd::AddRows(dst, stride, dst, stride, rows);
@@ -39,8 +39,8 @@ void Mp4DecInitSSE2Functions(Mp4DecKernelTable& table) {
     table.Mp4DecIQuantIntra8x8 = simd::MatrixDequantIntra;
     table.Mp4DecH263DequantInter = simd::H263DequantInter;
     table.Mp4DecH263DequantIntra = simd::H263DequantIntra;
-    table.Mp4DecAddiDCTMB = Mp4DecAddiDCTMB<Mp4DecAddiDCT8x8_sse2>;
-    table.Mp4DecAddiDCT8x8Stride = Mp4DecAddiDCT8x8_sse2;
+    table.Mp4DecAddiDCTMB = Mp4DecAddiDCTMB<Mp4DecAddiDCT8x8Stride_sse2>;
+    table.Mp4DecAddiDCT8x8Stride = Mp4DecAddiDCT8x8Stride_sse2;
     table.Mp4DecIDCT8x8 = InverseDctAp922_sse2;
 }
 

@@ -44,6 +44,20 @@ u32 AnalyzeErrorCode(std::span<const Desc* const> codecs, std::span<const Analyz
     return failed;
 }
 
+u32 VideoUnitEncGetVersion(char* buffer, s32 length, s32* textLength) {
+    return WriteVersionText(
+        "Version: video.videounitenc_v301.028", buffer, length, textLength,
+        {kFrameErrors["ERR_VID_ENC_GET_VERSION_HANDLE"], kFrameErrors["ERR_VID_ENC_GET_VERSION_POINTER"],
+         kFrameErrors["ERR_VID_ENC_GET_VERSION_LENGTH"]});
+}
+
+u32 VideoUnitDecGetVersion(char* buffer, s32 length, s32* textLength) {
+    return WriteVersionText(
+        "Version: video.videounitdec_v301.032", buffer, length, textLength,
+        {kFrameErrors["ERR_VID_DEC_GET_VERSION_HANDLE"], kFrameErrors["ERR_VID_DEC_GET_VERSION_POINTER"],
+         kFrameErrors["ERR_VID_DEC_GET_VERSION_LENGTH"]});
+}
+
 }  // namespace
 }  // namespace orv
 
@@ -60,11 +74,7 @@ ORV_ENTRY u32 VideoUnitDecoderAnalyzeErrorCode(const VideoUnitDecoder*, u32 code
 }
 
 ORV_ENTRY u32 VideoUnitEncoderGetVersion(char* buffer, s32 length, s32* textLength, u32 codecId) {
-    if (codecId == VID_CODEC_VIDEOUNIT)
-        return WriteVersionText(
-            "Version: video.videounitenc_v301.028", buffer, length, textLength,
-            {kFrameErrors["ERR_VID_ENC_GET_VERSION_HANDLE"], kFrameErrors["ERR_VID_ENC_GET_VERSION_POINTER"],
-             kFrameErrors["ERR_VID_ENC_GET_VERSION_LENGTH"]});
+    if (codecId == VID_CODEC_VIDEOUNIT) return VideoUnitEncGetVersion(buffer, length, textLength);
     const VidEncoderOps* codec = VideoUnitFindEncoder(codecId);
     if (!codec) return kFrameErrors["ERR_VID_SELF_ENC_TYPE"];
     if (!codec->GetVersion) return kFrameErrors["ERR_VID_SELF_ENC_VERSION"];
@@ -72,11 +82,7 @@ ORV_ENTRY u32 VideoUnitEncoderGetVersion(char* buffer, s32 length, s32* textLeng
 }
 
 ORV_ENTRY u32 VideoUnitDecoderGetVersion(char* buffer, s32 length, s32* textLength, u32 codecId) {
-    if (codecId == VID_CODEC_VIDEOUNIT)
-        return WriteVersionText(
-            "Version: video.videounitdec_v301.032", buffer, length, textLength,
-            {kFrameErrors["ERR_VID_DEC_GET_VERSION_HANDLE"], kFrameErrors["ERR_VID_DEC_GET_VERSION_POINTER"],
-             kFrameErrors["ERR_VID_DEC_GET_VERSION_LENGTH"]});
+    if (codecId == VID_CODEC_VIDEOUNIT) return VideoUnitDecGetVersion(buffer, length, textLength);
     const VidDecoderOps* codec = VideoUnitFindDecoder(codecId);
     if (!codec) return kFrameErrors["ERR_VID_SELF_DEC_TYPE"];
     if (!codec->GetVersion) return kFrameErrors["ERR_VID_SELF_DEC_VERSION"];

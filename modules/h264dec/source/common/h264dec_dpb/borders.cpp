@@ -16,7 +16,7 @@ void PadStore(const H264DecFrameStore& store, H264DecBorders borders) {
 }
 
 // Makes the lower half of a picture from the upper one, as the lines between its lines.
-void FillLowerHalf(const H264DecFrameStore& store) {
+void H264DecMode26FinishPicture(const H264DecFrameStore& store) {
     const auto [width, height, yStride, uvStride] = store.tGeometry;
     PadStore(store, kHalfBorders);
     const ptrdiff_t lumaHalf = ptrdiff_t{height / 2} * yStride, chromaHalf = ptrdiff_t{height / 4} * uvStride;
@@ -39,7 +39,7 @@ void FillLowerHalf(const H264DecFrameStore& store) {
 }  // namespace
 
 void H264DecFitBorders(H264DecFrameStore& store, H264DecBorders borders) {
-    if (store.u8Borders == kHalfBorders) FillLowerHalf(store);
+    if (store.u8Borders == kHalfBorders) H264DecMode26FinishPicture(store);
     PadStore(store, borders);
     store.u8Borders = borders;
 }

@@ -39,8 +39,8 @@ class RefListBuilder {
     }
 
     // Returns false when a frame is named that is not there.
-    bool Modify(H264DecRefPicList& list, const H264DecListOp* ops, const H264DecSPS& sps, s32 frameNum,
-                s32 active) const {
+    bool H264DecModifyRefPicList(H264DecRefPicList& list, const H264DecListOp* ops, const H264DecSPS& sps, s32 frameNum,
+                                 s32 active) const {
         const s32 fields = structure_ == kFrame ? 0 : 1;
         const s32 maxPicNum = 1 << (sps.u8Log2MaxFrameNum + fields);
         const s32 current = (frameNum << fields) + fields;
@@ -104,7 +104,7 @@ class RefListBuilder {
             while (i < frames.count && (frames.apFrame[i]->*marks & structure) != structure)
                 ++i;
             if (i < frames.count) {
-                Fill(list.atEntry[list.l32RefCount++], *frames.apFrame[i++], structure, longTerm);
+                H264DecFillRefPicEntry(list.atEntry[list.l32RefCount++], *frames.apFrame[i++], structure, longTerm);
                 misses = 0;
             } else {
                 ++misses;
@@ -121,7 +121,7 @@ class RefListBuilder {
             const s32 frameNumber = structure_ == kFrame ? number : number >> 1;
             if ((marks & structure) == structure &&
                 frameNumber == (longTerm ? frame.l32LongTermFrameIdx : frame.l32FrameNumWrap)) {
-                Fill(entry, frame, structure, longTerm);
+                H264DecFillRefPicEntry(entry, frame, structure, longTerm);
                 return true;
             }
         }
@@ -140,7 +140,8 @@ class RefListBuilder {
         *first = entry;
     }
 
-    void Fill(H264DecRefPicEntry& entry, const H264DecRefFrame& frame, u8 structure, bool longTerm) const {
+    void H264DecFillRefPicEntry(H264DecRefPicEntry& entry, const H264DecRefFrame& frame, u8 structure,
+                                bool longTerm) const {
         entry = {};
         const s32 number = longTerm ? frame.l32LongTermFrameIdx : frame.l32FrameNumWrap;
         entry.l32PicNum = structure_ == kFrame ? number : 2 * number + (structure == structure_);
@@ -205,7 +206,7 @@ u32 H264DecInitRefPicLists(const H264DecRefFrames& refs, const H264DecSPS& sps, 
     const s32 active[2] = {params.u8NumRefIdxL0Active, params.u8NumRefIdxL1Active};
     for (s32 i = 0; i < 2; ++i) {
         if (slice.atListOps[i][0].u32ModificationOfPicNumsIdc == 3) continue;
-        if (!builder.Modify(*lists[i], slice.atListOps[i], sps, slice.l32FrameNum, active[i]))
+        if (!builder.H264DecModifyRefPicList(*lists[i], slice.atListOps[i], sps, slice.l32FrameNum, active[i]))
             return kErrors["ERR_VID_H264DEC_INIT_REFLIST_NULL"];
         lists[i]->l32RefCount = active[i];
     }

@@ -281,6 +281,11 @@ bool IsSameFormat(const VidOverlayPicture& a, const VidOverlayPicture& b) {
            a.l32ImageType == b.l32ImageType;
 }
 
+bool ImgBannerLogoEntryChanged(const ImgBannerLogoState& logo, const ImgBannerLogoEntry& entry,
+                               const VidOverlayPicture& picture) {
+    return !IsSameFormat(picture, logo.picture) || Identity(entry) != Identity(logo.entry);
+}
+
 // Starts the logo of an entry, or leaves it on its way when the entry asks SetParam for that; a new one
 // then stays hidden.
 u32 SetLogo(ImgBannerLogoState& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture& picture, bool opening) {
@@ -293,9 +298,7 @@ u32 SetLogo(ImgBannerLogoState& logo, ImgBannerLogoEntry& entry, const VidOverla
     MarkUnreachablePause(entry.l32PauseDistanceX, entry.s16StepX);
     MarkUnreachablePause(entry.l32PauseDistanceY, entry.s16StepY);
     logo.enabled = !item || item->l32Enable;
-    if (!item && !isNew && !logo.IsOver() && IsSameFormat(picture, logo.picture) &&
-        Identity(entry) == Identity(logo.entry))
-        return 0;
+    if (!item && !isNew && !logo.IsOver() && !ImgBannerLogoEntryChanged(logo, entry, picture)) return 0;
     ImgBannerLogoInitLogo(logo, entry, picture);
     logo.pauseDistanceX = pauseDistanceX;
     logo.pauseDistanceY = pauseDistanceY;

@@ -7,8 +7,8 @@
 namespace orv {
 namespace {
 
-constexpr u8 kTextLight = 240;
-constexpr u8 kTextDark = 16;
+constexpr u8 IMG_LOGO_TEXT_LIGHT = 240;
+constexpr u8 IMG_LOGO_TEXT_DARK = 16;
 constexpr s64 kOne = 1 << 16;      // one logo sample in a Span
 constexpr s64 kEighth = kOne / 8;  // finer positions are not told apart
 
@@ -246,8 +246,8 @@ void ForEachLetter(const VidLogoPart& logo, Visit visit) {
 
 // A letter keeps its colour until the background has clearly changed.
 u8 ChooseTextLuma(u64 background, u8 previous, bool fresh) {
-    const u64 brightestUnderLight = fresh ? 128 : previous == kTextLight ? 160 : 99;
-    return background <= brightestUnderLight ? kTextLight : kTextDark;
+    const u64 brightestUnderLight = fresh ? 128 : previous == IMG_LOGO_TEXT_LIGHT ? 160 : 99;
+    return background <= brightestUnderLight ? IMG_LOGO_TEXT_LIGHT : IMG_LOGO_TEXT_DARK;
 }
 
 // Draws the letters over a background whose mean decides between light and dark.

@@ -33,11 +33,11 @@ constexpr bool Is420(s32 yuvType, s32 imageType, s32 wanted) {
 }
 
 u32 CheckSizesAndTypes(const ImgResizerParam& p) {
-    if (s64{p.l32SrcWidth} - p.l32CutPointLeft - p.l32CutPointRight > kMaxWidth || p.l32SrcWidth <= 0 ||
+    if (s64{p.l32SrcWidth} - p.l32CutPointLeft - p.l32CutPointRight > IMG_RESIZER_MAX_WIDTH || p.l32SrcWidth <= 0 ||
         p.l32SrcWidth % 2)
         return kErrors["ERR_IMG_RESIZER_SELF_SRCWIDTH_ILLEGAL"];
-    if (s64{p.l32DstWidth} - p.l32OffsetPointLeft - p.l32OffsetPointRight > kMaxWidth || p.l32DstWidth <= 0 ||
-        p.l32DstWidth % 2)
+    if (s64{p.l32DstWidth} - p.l32OffsetPointLeft - p.l32OffsetPointRight > IMG_RESIZER_MAX_WIDTH ||
+        p.l32DstWidth <= 0 || p.l32DstWidth % 2)
         return kErrors["ERR_IMG_RESIZER_SELF_DSTWIDTH_ILLEGAL"];
     if (p.l32SrcHeight <= 0 || p.l32SrcHeight > kMaxSourceHeight ||
         p.l32SrcHeight % (p.l32SrcImageType == VID_IMAGE_FIELD ? 4 : 2))

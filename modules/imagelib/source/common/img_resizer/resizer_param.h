@@ -6,7 +6,7 @@
 
 namespace orv::resizer {
 
-constexpr s32 kMaxWidth = 0x3000;  // of the used source and of what is written
+constexpr s32 IMG_RESIZER_MAX_WIDTH = 0x3000;  // of the used source and of what is written
 
 u32 ImgResizerCheckParam(const ImgResizerParam& param);
 

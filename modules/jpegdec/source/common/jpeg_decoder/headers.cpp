@@ -18,10 +18,10 @@ u32 JpegDecParseSOF0(JpegDecHandle& decoder, JpegReader segment) {
         const u32 sampling = segment.Byte();
         if (luma ? sampling != 0x22 && sampling != 0x21 : sampling != 0x11)
             return kErrors["ERR_VID_JPEGDEC_SOF0_FACTOR"];
-        component.horizontal = static_cast<u8>(sampling >> 4);
-        component.vertical = static_cast<u8>(sampling & 15);
-        component.quantTable = static_cast<u8>(segment.Byte());
-        if (component.quantTable > 3) return kErrors["ERR_VID_JPEGDEC_SOF0_QTID"];
+        component.u8H = static_cast<u8>(sampling >> 4);
+        component.u8V = static_cast<u8>(sampling & 15);
+        component.u8Tq = static_cast<u8>(segment.Byte());
+        if (component.u8Tq > 3) return kErrors["ERR_VID_JPEGDEC_SOF0_QTID"];
     }
     if (segment.Overrun() || frame.width == 0) return kErrors["ERR_VID_JPEGDEC_HEADER_SOF0"];
     decoder.tFrame = frame;
@@ -83,6 +83,11 @@ u32 JpegDecParseAPP1(JpegDecHandle& decoder, JpegReader segment) {
     return 0;
 }
 
+u32 JpegDecParseDRI(JpegDecHandle& decoder, JpegReader& segment) {
+    decoder.u16RestartInterval = static_cast<u16>(segment.Word());
+    return 0;
+}
+
 // The components of a common scan come in the order of the frame header; a scan of its own names its component.
 u32 JpegDecParseSOS(const JpegDecHandle& decoder, JpegReader segment, JpegScan& scan) {
     const JpegFrame& frame = decoder.tFrame;
@@ -95,7 +100,7 @@ u32 JpegDecParseSOS(const JpegDecHandle& decoder, JpegReader segment, JpegScan& 
         while (scan.count == 1 && component < 3 && frame.components[component].id != id)
             ++component;
         if (component > 2 || tables >> 4 > 3 || (tables & 15) > 3) return kErrors["ERR_VID_JPEGDEC_HEADER_SOS"];
-        const bool quantTableCame = decoder.au16Quant[frame.components[component].quantTable][0] != 0;
+        const bool quantTableCame = decoder.au16Quant[frame.components[component].u8Tq][0] != 0;
         if (!quantTableCame) return kErrors["ERR_VID_JPEGDEC_DQT_ID"];
         scan.components[i] = {static_cast<u8>(component), static_cast<u8>(tables >> 4), static_cast<u8>(tables & 15)};
     }
@@ -114,8 +119,7 @@ u32 JpegDecParseSegment(JpegDecHandle& decoder, u32 marker, JpegReader& reader) 
         case JPEG_DQT:
             return JpegDecParseDQT(decoder, segment);
         case JPEG_DRI:
-            decoder.l32RestartInterval = static_cast<s32>(segment.Word());
-            return 0;
+            return JpegDecParseDRI(decoder, segment);
         case JPEG_APP0:
             return JpegDecParseAPP0(decoder, segment);
         case JPEG_APP1:
@@ -135,7 +139,7 @@ u32 JpegDecParseSegment(JpegDecHandle& decoder, u32 marker, JpegReader& reader) 
 
 void JpegDecResetPicture(JpegDecHandle& decoder) {
     decoder.l32FieldMode = JPEG_DEC_FRAME;
-    decoder.l32RestartInterval = 0;
+    decoder.u16RestartInterval = 0;
     decoder.atDcTable[0] = kJpegLumaDc;
     decoder.atDcTable[1] = kJpegChromaDc;
     decoder.atAcTable[0] = kJpegLumaAc;

@@ -29,8 +29,8 @@ struct ScanComponent {
     const JpegDecHuffTable* dc;
     const JpegDecHuffTable* ac;
     Coefficient coefficients[64 + 16];  // damaged runs end behind the last position and are taken for it
-    s32 horizontal;                     // blocks in an MCU
-    s32 vertical;
+    u8 u8H;                             // blocks in an MCU
+    u8 u8V;
     OutputPlane plane;
     s16 predictor;
 };
@@ -157,23 +157,23 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
         const JpegScanComponent& selected = scan.components[i];
         const JpegFrameComponent& source = frame.components[selected.component];
         ScanComponent& component = components_[i];
-        JpegDecBuildHuffTable(decoder.atDcTable[selected.dcTable], work.dc[selected.dcTable]);
-        JpegDecBuildHuffTable(decoder.atAcTable[selected.acTable], work.ac[selected.acTable]);
-        component.dc = &work.dc[selected.dcTable];
-        component.ac = &work.ac[selected.acTable];
+        JpegDecBuildHuffTable(decoder.atDcTable[selected.u8Td], work.dc[selected.u8Td]);
+        JpegDecBuildHuffTable(decoder.atAcTable[selected.u8Ta], work.ac[selected.u8Ta]);
+        component.dc = &work.dc[selected.u8Td];
+        component.ac = &work.ac[selected.u8Ta];
         for (s32 k = 0; k < 80; ++k) {
             const s32 position = std::min(k, 63);
-            component.coefficients[k] = {kZigzag8x8[position], decoder.au16Quant[source.quantTable][position]};
+            component.coefficients[k] = {kZigzag8x8[position], decoder.au16Quant[source.u8Tq][position]};
         }
-        component.horizontal = source.horizontal;
-        component.vertical = source.vertical;
+        component.u8H = source.u8H;
+        component.u8V = source.u8V;
         component.plane = PlaceComponent(decoder, selected.component, picture);
         component.predictor = 0;
     }
-    s32 mcuWidth = 16, mcuHeight = 8 * frame.components[0].vertical;
+    s32 mcuWidth = 16, mcuHeight = 8 * frame.components[0].u8V;
     if (scan.count == 1) {
         // Alone, a component has one block in an MCU, and no blocks beyond its own size.
-        components_[0].horizontal = components_[0].vertical = 1;
+        components_[0].u8H = components_[0].u8V = 1;
         if (scan.components[0].component == 0) mcuWidth = mcuHeight = 8;
     }
     columns_ = (frame.width + mcuWidth - 1) / mcuWidth;
@@ -183,12 +183,12 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
 inline bool ScanDecoder::JpegDecDecodeMCU(JpegReader& reader, s32 column, s32 row) {
     for (s32 i = 0; i < count_; ++i) {
         ScanComponent& component = components_[i];
-        for (s32 v = 0; v < component.vertical; ++v)
-            for (s32 h = 0; h < component.horizontal; ++h) {
+        for (s32 v = 0; v < component.u8V; ++v)
+            for (s32 h = 0; h < component.u8H; ++h) {
                 const s32 last = DecodeBlock(reader, component, work_.block);
                 if (last == kBadCode) return false;
-                StoreBlock(component.plane, 8 * (column * component.horizontal + h), 8 * (row * component.vertical + v),
-                           last, work_);
+                StoreBlock(component.plane, 8 * (column * component.u8H + h), 8 * (row * component.u8V + v), last,
+                           work_);
             }
     }
     return !reader.Overrun();
@@ -246,7 +246,7 @@ u32 ScanDecoder::Decode(JpegReader& reader, s32 restartInterval) {
 u32 JpegDecDecodeScan(const JpegDecHandle& decoder, const JpegScan& scan, JpegReader& reader, u8* picture) {
     auto* work = reinterpret_cast<WorkArea*>(VideoManagerGetFastScratch(decoder.ptMem, sizeof(WorkArea)));
     if (!work) return kErrors["ERR_VID_JPEGDEC_MALLOC_MB_BUF"];
-    const u32 result = ScanDecoder(decoder, scan, picture, *work).Decode(reader, decoder.l32RestartInterval);
+    const u32 result = ScanDecoder(decoder, scan, picture, *work).Decode(reader, decoder.u16RestartInterval);
     VideoManagerFreeFastScratch(decoder.ptMem, work);
     return result;
 }

@@ -26,7 +26,7 @@ u32 JpegEncCheckParam(const VidEncParam* param) {
     return good(codec.l32Width) && good(codec.l32Height) ? 0 : kErrors["ERR_VID_JPEGENC_WIDTH_HEIGHT"];
 }
 
-void JpegEncConfigure(JpegEncHandle& encoder, const VidEncCodecPart& codec) {
+void JpegEncSetSize(JpegEncHandle& encoder, const VidEncCodecPart& codec) {
     encoder.l32Width = codec.l32Width;
     encoder.l32Height = codec.l32Height;
     encoder.l32Quality = codec.l32ToolFlags;
@@ -43,7 +43,7 @@ u32 JpegEncOpen(void** handle, const VidEncParam* param, VideoManager* manager) 
     if (plan.Failed()) return kErrors["ERR_VID_JPEGENC_MALLOC_ENC_HANDLE"];
     encoder->ptMem = manager;
     JpegEncGlobalInit();
-    JpegEncConfigure(*encoder, param->tCodec);
+    JpegEncSetSize(*encoder, param->tCodec);
     *handle = encoder;
     return 0;
 }
@@ -70,7 +70,7 @@ u32 JpegEncClose(void* handle) {
 u32 JpegEncSetParam(void* handle, const VidEncParam* param) {
     if (!handle) return kErrors["ERR_VID_JPEGENC_SETPARAM_INPUT_POINT"];
     if (const u32 error = JpegEncCheckParam(param)) return error;
-    JpegEncConfigure(*static_cast<JpegEncHandle*>(handle), param->tCodec);
+    JpegEncSetSize(*static_cast<JpegEncHandle*>(handle), param->tCodec);
     return 0;
 }
 

@@ -20,13 +20,13 @@ u8* JpegWriter::Write(u8* next, u8* end, u64 bytes) {
     return next;
 }
 
-void JpegWriter::FinishBits() {
+void JpegWriter::JpegEncFinish() {
     const s32 filling = free_ & 7;
-    Bits((1u << filling) - 1, filling);
+    JpegEncPutBits((1u << filling) - 1, filling);
     for (; free_ < 64; free_ += 8) {
         const u32 byte = static_cast<u8>(window_ >> (56 - free_));
-        Byte(byte);
-        if (byte == 0xFF) Byte(0);
+        JpegEncPutByte(byte);
+        if (byte == 0xFF) JpegEncPutByte(0);
     }
 }
 

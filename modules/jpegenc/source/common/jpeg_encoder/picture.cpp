@@ -39,45 +39,45 @@ struct JpegEncComponent {
     const JpegQuantizer& quantizer;
     const JpegEncHuffCodeTable& dc;
     const JpegEncHuffCodeTable& ac;
-    s32 lastDc;
+    s32 l32Pred;
 };
 
 // ---- Headers
 
 void JpegEncWriteDQT(JpegWriter& writer, u32 id, const JpegQuantizer& quantizer) {
-    writer.Word(0xFFDB);
-    writer.Word(2 + 1 + 64);
-    writer.Byte(id);
+    writer.JpegEncPutWord(0xFFDB);
+    writer.JpegEncPutWord(2 + 1 + 64);
+    writer.JpegEncPutByte(id);
     for (const u8 position : kZigzag8x8)
-        writer.Byte(quantizer.values[position]);
+        writer.JpegEncPutByte(quantizer.values[position]);
 }
 
 void JpegEncWriteDHT(JpegWriter& writer, u32 classAndId, const JpegHuffmanTable& table) {
-    writer.Word(0xFFC4);
-    writer.Word(static_cast<u32>(2 + 1 + 16 + table.SymbolCount()));
-    writer.Byte(classAndId);
-    writer.Bytes(table.counts, 16);
-    writer.Bytes(table.symbols, table.SymbolCount());
+    writer.JpegEncPutWord(0xFFC4);
+    writer.JpegEncPutWord(static_cast<u32>(2 + 1 + 16 + table.SymbolCount()));
+    writer.JpegEncPutByte(classAndId);
+    writer.JpegEncWriteBytes(table.counts, 16);
+    writer.JpegEncWriteBytes(table.symbols, table.SymbolCount());
 }
 
 void JpegEncWriteHeaders(JpegWriter& writer, const JpegEncHandle& encoder) {
     static constexpr u8 kStart[] = {0xFF, 0xD8, 0xFF, 0xE0, 0, 16, 'J', 'F', 'I', 'F', 0, 1, 1, 0, 0, 1, 0, 1, 0, 0};
-    writer.Bytes(kStart, sizeof kStart);
+    writer.JpegEncWriteBytes(kStart, sizeof kStart);
     JpegEncWriteDQT(writer, 0, encoder.tLuma);
     JpegEncWriteDQT(writer, 1, encoder.tChroma);
-    writer.Word(0xFFC0);
-    writer.Word(17);
-    writer.Byte(8);
-    writer.Word(static_cast<u32>(encoder.l32Height));
-    writer.Word(static_cast<u32>(encoder.l32Width));
+    writer.JpegEncPutWord(0xFFC0);
+    writer.JpegEncPutWord(17);
+    writer.JpegEncPutByte(8);
+    writer.JpegEncPutWord(static_cast<u32>(encoder.l32Height));
+    writer.JpegEncPutWord(static_cast<u32>(encoder.l32Width));
     const u8 components[] = {3, 1, static_cast<u8>(encoder.bHalfChromaHeight ? 0x22 : 0x21), 0, 2, 0x11, 1, 3, 0x11, 1};
-    writer.Bytes(components, sizeof components);
+    writer.JpegEncWriteBytes(components, sizeof components);
     JpegEncWriteDHT(writer, 0x00, kJpegLumaDc);
     JpegEncWriteDHT(writer, 0x10, kJpegLumaAc);
     JpegEncWriteDHT(writer, 0x01, kJpegChromaDc);
     JpegEncWriteDHT(writer, 0x11, kJpegChromaAc);
     static constexpr u8 kScan[] = {0xFF, 0xDA, 0, 12, 3, 1, 0x00, 2, 0x11, 3, 0x11, 0, 63, 0};
-    writer.Bytes(kScan, sizeof kScan);
+    writer.JpegEncWriteBytes(kScan, sizeof kScan);
 }
 
 // ---- Blocks
@@ -122,24 +122,24 @@ constexpr ValueTable kValueTable = [] {
 inline void JpegEncPutSymbol(JpegWriter& writer, const JpegEncHuffCodeTable& codes, s32 run, s32 value) {
     const ValueBits follow = kValueTable.values[value & 4095];
     const HuffmanCode code = codes.codes[run << 4 | follow.size];
-    writer.Bits(u32{code.code} << follow.size | follow.bits, code.length + follow.size);
+    writer.JpegEncPutBits(u32{code.code} << follow.size | follow.bits, code.length + follow.size);
 }
 
 void JpegEncHuffmanBlock(JpegWriter& shared, JpegEncComponent& component, const s16* levels, u64 nonzero) {
     constexpr s32 kEndOfBlock = 0x00, kSixteenZeros = 0xF0;
     JpegWriter writer = shared;
-    JpegEncPutSymbol(writer, component.dc, 0, levels[0] - component.lastDc);
-    component.lastDc = levels[0];
+    JpegEncPutSymbol(writer, component.dc, 0, levels[0] - component.l32Pred);
+    component.l32Pred = levels[0];
     s32 next = 1;
     for (u64 left = ToCodingOrder(nonzero & ~u64{1}); left; left &= left - 1) {
         const s32 position = std::countr_zero(left);
         s32 run = position - next;
         for (; run > 15; run -= 16)
-            writer.Bits(component.ac.codes[kSixteenZeros].code, component.ac.codes[kSixteenZeros].length);
+            writer.JpegEncPutBits(component.ac.codes[kSixteenZeros].code, component.ac.codes[kSixteenZeros].length);
         JpegEncPutSymbol(writer, component.ac, run, levels[kZigzag8x8[position]]);
         next = position + 1;
     }
-    if (next < 64) writer.Bits(component.ac.codes[kEndOfBlock].code, component.ac.codes[kEndOfBlock].length);
+    if (next < 64) writer.JpegEncPutBits(component.ac.codes[kEndOfBlock].code, component.ac.codes[kEndOfBlock].length);
     shared = writer;
 }
 
@@ -197,8 +197,8 @@ u32 JpegEncEncodePicture(const JpegEncHandle& encoder, const u8* picture, JpegWr
             JpegEncEncodeBlock(writer, chroma[0], x / 2, y / lumaRows);
             JpegEncEncodeBlock(writer, chroma[1], x / 2, y / lumaRows);
         }
-    writer.FinishBits();
-    writer.Word(0xFFD9);
+    writer.JpegEncFinish();
+    writer.JpegEncPutWord(0xFFD9);
     return writer.Full() ? kErrors["ERR_VID_JPEGENC_STREAM_BUFFER_FULL"] : 0;
 }
 
