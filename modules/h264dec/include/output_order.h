@@ -5,6 +5,7 @@
 #pragma once
 
 #include "h264dec/include/dpb.h"
+#include "runtime/include/answer_queue.h"
 
 namespace orv::h264dec {
 
@@ -43,7 +44,7 @@ class H264DecOutputOrder {
     // Frees the store of the oldest picture in the queue, which is answered by `status` instead. False: there is none.
     bool GiveUpPicture(u32 status);
 
-    s32 Queued() const { return queued_; }
+    s32 Queued() const { return queue_.Count(); }
 
     // Takes the oldest answer, with `picturesFirst` the oldest good picture while there is one; VID_NO_PICTURE when the
     // queue is empty. The store stays taken until H264DecReleaseOutput.
@@ -65,8 +66,7 @@ class H264DecOutputOrder {
     H264DecFrameStore* held_[kOutputDelay + 1];  // whole pictures that later ones may still overtake
     s32 heldCount_;
 
-    H264DecAnswer queue_[kQueueLength];
-    s32 queued_;
+    AnswerQueue<H264DecAnswer, kQueueLength> queue_;
 };
 
 }  // namespace orv::h264dec

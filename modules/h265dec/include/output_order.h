@@ -5,6 +5,7 @@
 #pragma once
 
 #include "h265dec/include/dpb.h"
+#include "runtime/include/answer_queue.h"
 
 namespace orv::h265dec {
 
@@ -27,7 +28,7 @@ class H265DecOutputOrder {
     bool Latched() const { return latched_; }
 
     void Judge(const H265DecOutcome& outcome);
-    void AddError(u32 status) { queue_[queued_++] = {nullptr, status}; }
+    void AddError(u32 status) { queue_.Add({nullptr, status}); }
 
     // The stream has ended: nothing is held back any longer.
     void Finish();
@@ -35,7 +36,7 @@ class H265DecOutputOrder {
     // Drops all pictures and errors that are still owed.
     void Discard();
 
-    bool Empty() const { return queued_ == 0; }
+    bool Empty() const { return queue_.Empty(); }
     H265DecAnswer Take();  // VID_NO_PICTURE when empty
 
  private:
@@ -46,8 +47,7 @@ class H265DecOutputOrder {
     s32 waitingCount_;
     H265DecPlace released_;  // of the picture that stopped waiting last
     // Answers fall behind only while the queue is empty, so it never holds more than were waiting or in flight then.
-    H265DecAnswer queue_[kMaxFrames];
-    s32 queued_;
+    AnswerQueue<H265DecAnswer, kMaxFrames> queue_;
 };
 
 }  // namespace orv::h265dec

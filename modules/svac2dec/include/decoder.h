@@ -6,6 +6,7 @@
 #pragma once
 
 #include "orvcodec/orvcodec.h"
+#include "runtime/include/answer_queue.h"
 #include "runtime/include/frame_ring.h"
 #include "svac2dec/include/context.h"
 #include "svac2dec/include/dpb.h"
@@ -46,8 +47,7 @@ struct SVAC2DecMTDecoder {
 
     SVAC2DecContext* aptContext[FrameRing::kMaxMembers];
     FrameRing tRing;
-    SVAC2DecOutcome atOutcome[FrameRing::kMaxMembers];  // the oldest first
-    s32 l32Outcomes;
+    AnswerQueue<SVAC2DecOutcome, FrameRing::kMaxMembers> tOutcomes;
 
     SVAC2DecOsdRenderer tOsd;
 };

@@ -4,6 +4,7 @@
 // host is told its error in place of it.
 #pragma once
 
+#include "runtime/include/answer_queue.h"
 #include "runtime/include/dec_output.h"
 #include "runtime/include/frame_ring.h"
 #include "svacdec/include/sub_decoder.h"
@@ -57,8 +58,7 @@ struct SVACDecMTDecoder {
     // more than pictures in flight.
     s64 s64CallNum;
     s64 s64FailedCallNum;
-    u32 au32Failure[FrameRing::kMaxMembers + 1];
-    s32 l32FailureNum;
+    AnswerQueue<u32, FrameRing::kMaxMembers + 1> tFailures;
 };
 
 // Finds the next picture of the input, which begins at `records`, and takes in the parameter sets and SEI messages up

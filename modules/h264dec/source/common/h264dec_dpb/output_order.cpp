@@ -31,47 +31,40 @@ void H264DecOutputOrder::AddLoneField(H264DecFrameStore& store) {
 
 void H264DecOutputOrder::AddError(u32 status, s64 call) {
     // The rest of the queue is kept for pictures, of which there are no more than stores.
-    if (call == lastFailedCall_ || queued_ >= kQueueLength - kMaxFrameStores) return;
+    if (call == lastFailedCall_ || queue_.Count() >= kQueueLength - kMaxFrameStores) return;
     lastFailedCall_ = call;
-    queue_[queued_++] = {nullptr, status};
+    queue_.Add({nullptr, status});
 }
 
 void H264DecOutputOrder::Finish() {
     while (heldCount_ > 0)
-        queue_[queued_++] = {&TakeFirstHeld(), 0};
+        queue_.Add({&TakeFirstHeld(), 0});
 }
 
 void H264DecOutputOrder::Discard() {
     while (heldCount_ > 0)
         H264DecReleaseOutput(TakeFirstHeld());
-    while (queued_ > 0)
+    while (!queue_.Empty())
         if (H264DecFrameStore* store = Take(false).ptStore) H264DecReleaseOutput(*store);
     keyPictureSeen_ = false;
     latchedError_ = 0;
 }
 
 bool H264DecOutputOrder::GiveUpPicture(u32 status) {
-    H264DecAnswer* const end = queue_ + queued_;
-    H264DecAnswer* const oldest = std::find_if(queue_, end, [](const H264DecAnswer& answer) { return answer.ptStore; });
-    if (oldest == end) return false;
+    H264DecAnswer* const oldest =
+        std::ranges::find_if(queue_, [](const H264DecAnswer& answer) { return answer.ptStore; });
+    if (oldest == queue_.end()) return false;
     H264DecReleaseOutput(*oldest->ptStore);
     *oldest = {nullptr, status};
-    if (queued_ > kQueueLength - kMaxFrameStores) {  // as in AddError
-        std::copy(oldest + 1, end, oldest);
-        --queued_;
-    }
+    if (queue_.Count() > kQueueLength - kMaxFrameStores) queue_.Take(oldest);  // as in AddError
     return true;
 }
 
 H264DecAnswer H264DecOutputOrder::Take(bool picturesFirst) {
-    if (queued_ == 0) return {nullptr, VID_NO_PICTURE};
-    H264DecAnswer* const end = queue_ + queued_;
-    H264DecAnswer* next = std::find_if(queue_, end, [](const H264DecAnswer& answer) { return answer.u32Status == 0; });
-    if (!picturesFirst || next == end) next = queue_;
-    const H264DecAnswer answer = *next;
-    std::copy(next + 1, end, next);
-    --queued_;
-    return answer;
+    if (queue_.Empty()) return {nullptr, VID_NO_PICTURE};
+    H264DecAnswer* next =
+        std::ranges::find_if(queue_, [](const H264DecAnswer& answer) { return answer.u32Status == 0; });
+    return picturesFirst && next != queue_.end() ? queue_.Take(next) : queue_.TakeOldest();
 }
 
 bool H264DecOutputOrder::PrecedesFirstKeyPicture(const H264DecFrameStore& store) const {
@@ -82,7 +75,7 @@ void H264DecOutputOrder::Hold(H264DecFrameStore& store) {
     held_[heldCount_++] = &store;
     while (heldCount_ > delay_) {
         H264DecFrameStore& first = TakeFirstHeld();
-        queue_[queued_++] = {&first, first.u8Fields == kFrame ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"]};
+        queue_.Add({&first, first.u8Fields == kFrame ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"]});
     }
 }
 

@@ -23,7 +23,7 @@ void H265DecOutputOrder::ReleaseBeyond(s32 limit) {
     const auto earlier = [](const H265DecDpbFrame* a, const H265DecDpbFrame* b) { return a->Place() < b->Place(); };
     for (; waitingCount_ > limit; --waitingCount_) {
         H265DecDpbFrame** const first = std::min_element(waiting_, waiting_ + waitingCount_, earlier);
-        queue_[queued_++] = {*first, 0};
+        queue_.Add({*first, 0});
         released_ = (*first)->Place();
         std::copy(first + 1, waiting_ + waitingCount_, first);
     }
@@ -42,9 +42,7 @@ void H265DecOutputOrder::Discard() {
 
 H265DecAnswer H265DecOutputOrder::Take() {
     if (Empty()) return {nullptr, VID_NO_PICTURE};
-    const H265DecAnswer answer = queue_[0];
-    std::copy(queue_ + 1, queue_ + queued_--, queue_);
-    return answer;
+    return queue_.TakeOldest();
 }
 
 }  // namespace orv::h265dec

@@ -116,10 +116,8 @@ bool SVAC2DecExitDecAccessUnit(SVAC2DecMTDecoder& decoder, const void* member) {
     const auto* context = static_cast<const SVAC2DecContext*>(member);
     if (!context) return false;
     HoldReferences(*context, -1);
-    SVAC2DecOutcome* outcome = decoder.atOutcome;
-    while (!outcome->bInFlight)
-        ++outcome;
-    *outcome = {context->ptFrame, context->u32Status, false};
+    *std::ranges::find_if(decoder.tOutcomes, &SVAC2DecOutcome::bInFlight) = {context->ptFrame, context->u32Status,
+                                                                             false};
     return true;
 }
 
@@ -137,7 +135,7 @@ u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units, u32 us
     }
     SVAC2DecContext& context = threaded ? *static_cast<SVAC2DecContext*>(decoder.tRing.Next()) : *decoder.aptContext[0];
     if (const u32 error = PreparePicture(decoder, context, userValue)) return error;
-    decoder.atOutcome[decoder.l32Outcomes++] = {context.ptFrame, 0, true};
+    decoder.tOutcomes.Add({context.ptFrame, 0, true});
     if (threaded) {
         std::memcpy(context.pu8UnitCopy, units.pu8Records, static_cast<size_t>(units.l32Bytes));
         context.tUnits = {context.pu8UnitCopy, units.l32Bytes};

@@ -57,13 +57,12 @@ void SVAC2DecMarkDpbFrameFree(SVAC2DecDpbFrame* frame) {
 // Hands out the oldest outcome if it is there; waits for it when more than `patience` are queued.
 u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, const VidDecInput& input, VidDecOutput& output) {
     SVAC2DecCollectFinished(decoder);
-    if (decoder.l32Outcomes > patience && decoder.atOutcome[0].bInFlight) SVAC2DecoderThreadWaitFinish(decoder);
-    SVAC2DecOutcome outcome = decoder.atOutcome[0];
+    auto& outcomes = decoder.tOutcomes;
+    if (outcomes.Count() > patience && outcomes.begin()->bInFlight) SVAC2DecoderThreadWaitFinish(decoder);
     output.l32NoPicture = 1;
-    if (decoder.l32Outcomes == 0 || outcome.bInFlight) return VID_NO_PICTURE;
-    std::copy(decoder.atOutcome + 1, decoder.atOutcome + decoder.l32Outcomes, decoder.atOutcome);
-    --decoder.l32Outcomes;
+    if (outcomes.Empty() || outcomes.begin()->bInFlight) return VID_NO_PICTURE;
 
+    SVAC2DecOutcome outcome = outcomes.TakeOldest();
     if (outcome.u32Status == 0)
         outcome.u32Status =
             SVAC2DecCheckSize(decoder, outcome.ptFrame->tPlanes.l32Width, outcome.ptFrame->tPlanes.l32Height);
@@ -82,15 +81,14 @@ u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) 
     if (!output) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECOUTPUT"];
     auto& decoder = *static_cast<SVAC2DecMTDecoder*>(handle);
     if (input->u8Flush) {
-        output->u8LastPicture = decoder.l32Outcomes <= 1;
+        output->u8LastPicture = decoder.tOutcomes.Count() <= 1;
         return Deliver(decoder, 0, *input, *output);
     }
     if (auto* validArea = FindParamItem<VidDecOutItem>(output->ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
         validArea->l32Value = 0;
         validArea->l32ValidArea = 100;
     }
-    if (const u32 error = DecodeInput(decoder, *input))
-        decoder.atOutcome[decoder.l32Outcomes++] = {nullptr, error, false};
+    if (const u32 error = DecodeInput(decoder, *input)) decoder.tOutcomes.Add({nullptr, error, false});
     return Deliver(decoder, decoder.tConfig.l32Workers, *input, *output);
 }
 

@@ -13,7 +13,7 @@ namespace {
 constexpr s64 kKeepThreadingPixels = 352 * 288;  // workers that have started go on down to this size
 
 void NoteFailure(SVACDecMTDecoder& decoder, s64 call, u32 error) {
-    if (std::exchange(decoder.s64FailedCallNum, call) != call) decoder.au32Failure[decoder.l32FailureNum++] = error;
+    if (std::exchange(decoder.s64FailedCallNum, call) != call) decoder.tFailures.Add(error);
 }
 
 // A frame gets its place in the output before anyone knows whether it will fail.

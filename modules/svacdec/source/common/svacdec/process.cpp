@@ -76,10 +76,8 @@ u32 Deliver(SVACDecMTDecoder& decoder, SVACDecFrameStore* store, const VidDecInp
 }
 
 u32 TellFailure(SVACDecMTDecoder& decoder, VidDecOutput& output) {
-    const u32 error = decoder.au32Failure[0];
-    std::shift_left(decoder.au32Failure, decoder.au32Failure + decoder.l32FailureNum--, 1);
     output.l32NoPicture = 1;
-    return error;
+    return decoder.tFailures.TakeOldest();
 }
 
 u32 Decode(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
@@ -92,7 +90,7 @@ u32 Decode(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
     DecodeInput(decoder, input);
     DecOutputTellDigest(decoder.tOutput, output);
     SVACDecCollectFinished(decoder);
-    if (decoder.l32FailureNum > 0) return TellFailure(decoder, output);
+    if (!decoder.tFailures.Empty()) return TellFailure(decoder, output);
     return Deliver(decoder, SVACDecGetOutputPicture(decoder.tDpb), input, output);
 }
 
@@ -101,7 +99,7 @@ u32 Flush(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& out
     SVACDecEndPictures(decoder);
     SVACDecFrameStore* const store = SVACDecGetFlushPicture(decoder.tDpb);
     output.u8LastPicture = decoder.tDpb.tReady.Count() <= 1;
-    return !store && decoder.l32FailureNum > 0 ? TellFailure(decoder, output) : Deliver(decoder, store, input, output);
+    return !store && !decoder.tFailures.Empty() ? TellFailure(decoder, output) : Deliver(decoder, store, input, output);
 }
 
 }  // namespace
