@@ -289,6 +289,16 @@ TEST(Host, LosesTheOldestOfTooManyPictures) {
     ASSERT_EQ(20u, host.pictures.size());
     EXPECT_EQ("138", host.pictures.front());
     EXPECT_EQ("157", host.pictures.back());
+    EXPECT_EQ(Texts{"ALLOC_RECPIC"}, host.errors);
+
+    // One that never lets up still gets pictures, and hears of the last loss too.
+    host.pictures.clear();
+    host.errors.clear();
+    for (s32 call = 0; call < 30; ++call)
+        host.Send(input);
+    EXPECT_EQ(29u, host.pictures.size());
+    host.FlushAll();
+    EXPECT_EQ(Texts(2, "ALLOC_RECPIC"), host.errors);
 }
 
 TEST(Host, SkipsOutputAndForgetsTheStream) {

@@ -59,6 +59,9 @@ struct SVACDecMTDecoder {
     s64 s64CallNum;
     s64 s64FailedCallNum;
     AnswerQueue<u32, FrameRing::kMaxMembers + 1> tFailures;
+
+    u8 u8PicturesDropped;   // for want of stores, and the host has not been told
+    s64 s64NextDropNotice;  // the first call that may tell it
 };
 
 // Finds the next picture of the input, which begins at `records`, and takes in the parameter sets and SEI messages up

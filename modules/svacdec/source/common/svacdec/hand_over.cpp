@@ -93,8 +93,11 @@ u32 ReadFirstHeader(SVACDecSliceContext& context, const SVACDecAccessUnit& unit)
 SVACDecFrameStore* TakeStore(SVACDecMTDecoder& decoder) {
     SVACDecDpb& dpb = decoder.tDpb;
     SVACDecFrameStore* store;
-    while (!(store = SVACDecGetFreeFrameStore(dpb)))
-        if (!SVACDecWaitSubDecoder(decoder)) SVACDecReleaseOutputPicture(dpb, *SVACDecGetOutputPicture(dpb));
+    while (!(store = SVACDecGetFreeFrameStore(dpb))) {
+        if (SVACDecWaitSubDecoder(decoder)) continue;
+        SVACDecReleaseOutputPicture(dpb, *SVACDecGetOutputPicture(dpb));
+        decoder.u8PicturesDropped = 1;
+    }
     return SVACDecInitFrameStore(dpb, *store) ? store : nullptr;
 }
 

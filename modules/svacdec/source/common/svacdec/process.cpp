@@ -69,7 +69,7 @@ u32 Deliver(SVACDecMTDecoder& decoder, SVACDecFrameStore* store, const VidDecInp
     if (!store) return VID_NO_PICTURE;
     DecOutputTellValidArea(decoder.tOutput, store->l32ValidCount, store->tFrame.l32Width * store->tFrame.l32Height,
                            output);
-    const bool wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
+    const bool wanted = !(input.u32Flags & VID_DECFLAG_NO_OUTPUT);
     if (wanted) SVACDecOutputPicture(decoder, *store, input, output);
     SVACDecReleaseOutputPicture(decoder.tDpb, *store);
     return !wanted ? VID_NO_PICTURE : store->u8LostField ? kErrors["ERR_VID_SVACDEC_LOST_FIELD"] : 0;
@@ -80,17 +80,27 @@ u32 TellFailure(SVACDecMTDecoder& decoder, VidDecOutput& output) {
     return decoder.tFailures.TakeOldest();
 }
 
+// The notice takes the place of a picture, so a host that keeps sending too much gets it only now and then.
+u32 TellDroppedPictures(SVACDecMTDecoder& decoder, VidDecOutput& output) {
+    decoder.u8PicturesDropped = 0;
+    decoder.s64NextDropNotice = decoder.s64CallNum + kMaxFrameStores;
+    output.l32NoPicture = 1;
+    return kErrors["ERR_VID_SVACDEC_ALLOC_RECPIC"];
+}
+
 u32 Decode(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     if (const u32 error = CheckInput(decoder, input)) return error;
     output.l32NoPicture = 0;
     if (!DecOutputBeginCall(decoder.tOutput, input, output))
         return kErrors["ERR_VID_SVACDEC_PROCESS_CHECK_OUTPUT_PTR_NULL"];
-    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
+    if (input.u32Flags & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
     ++decoder.s64CallNum;
     DecodeInput(decoder, input);
     DecOutputTellDigest(decoder.tOutput, output);
     SVACDecCollectFinished(decoder);
     if (!decoder.tFailures.Empty()) return TellFailure(decoder, output);
+    if (decoder.u8PicturesDropped && decoder.s64CallNum >= decoder.s64NextDropNotice)
+        return TellDroppedPictures(decoder, output);
     return Deliver(decoder, SVACDecGetOutputPicture(decoder.tDpb), input, output);
 }
 
@@ -99,7 +109,9 @@ u32 Flush(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& out
     SVACDecEndPictures(decoder);
     SVACDecFrameStore* const store = SVACDecGetFlushPicture(decoder.tDpb);
     output.u8LastPicture = decoder.tDpb.tReady.Count() <= 1;
-    return !store && !decoder.tFailures.Empty() ? TellFailure(decoder, output) : Deliver(decoder, store, input, output);
+    if (!store && !decoder.tFailures.Empty()) return TellFailure(decoder, output);
+    if (!store && decoder.u8PicturesDropped) return TellDroppedPictures(decoder, output);
+    return Deliver(decoder, store, input, output);
 }
 
 }  // namespace
@@ -109,7 +121,9 @@ u32 SVACDecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
     if (!input) return kErrors["ERR_VID_SVACDEC_PROCESS_PTDECINPUT"];
     if (!output) return kErrors["ERR_VID_SVACDEC_PROCESS_PTDECOUTPUT"];
     auto& decoder = *static_cast<SVACDecMTDecoder*>(handle);
-    return input->u8Flush ? Flush(decoder, *input, *output) : Decode(decoder, *input, *output);
+    VidDecInput call = *input;
+    call.u32Flags = VidDecFlags(*input);  // for the output stage too
+    return call.u8Flush ? Flush(decoder, call, *output) : Decode(decoder, call, *output);
 }
 
 }  // namespace orv::svacdec
