@@ -530,7 +530,10 @@ enum {
 /* SVAC: an input is one picture or field, of at most 1 MB (4 MB for sizes above 1920x1088); pictures come out one call
  * late, cut to the size of Open or the latest SetParam. Workers are used only with VID_ITEM_DEC_THREADS. A picture
  * whose last slice is damaged is answered by its error; decoding goes on at once. Lost slices are no error: they are
- * filled from the picture before, and VID_ITEM_DEC_OUT_VALID_AREA tells how much of a picture is sound. */
+ * filled from the picture before, and VID_ITEM_DEC_OUT_VALID_AREA tells how much of a picture is sound. Inputs of
+ * several pictures make a backlog, since a call answers one; beyond about 18 the oldest are dropped, and a call
+ * answers ERR_VID_SVACDEC_ALLOC_RECPIC. An input of the second generation makes the instance an SVAC2 decoder, for
+ * good once that has given a picture; SVAC pictures that were not flushed before are lost then. */
 
 /* H.265: 8-bit 4:2:0. An input is one access unit with start codes, of at most 1 MB (4 MB for sizes above 1920x1088),
  * or parameter sets alone. Each access unit is answered by one picture or one error, the same ones in the same order
@@ -605,7 +608,8 @@ typedef struct VidDecOutput {
  * flush brings the rest. A picture whose data is damaged is an error, and those that refer to it still come. After an
  * error in a header or a missing reference every input fails until a sequence header with a key picture. On-screen
  * text is drawn into the pictures, with a font from /usr/share/fonts or /usr/local/share/fonts; without one there is
- * no text. Nothing is decrypted or authenticated. */
+ * no text. Nothing is decrypted or authenticated. VID_DECFLAG_FORGET_PARAM_SETS forgets only the references: waiting
+ * pictures still come. */
 
 typedef struct VidDecStatis {
     uint32_t au32Words[6];

@@ -1,6 +1,7 @@
 // The decoder instances behind the exported functions: a codec in front of a chain of image modules.
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "videounit/source/common/codec_slot.h"
 #include "videounit/source/common/decoder_chain.h"
@@ -31,6 +32,8 @@ struct VideoUnitDecHandle {
 struct VideoUnitDecoder {
     orv::VideoUnitDecHandle* decoder;
     bool foundSvac2;  // the host asked for SVAC and goes on doing so
+    // That SVAC decoder, until SVAC2 has given a picture: one damaged bit looks like the other generation too.
+    orv::VideoUnitDecHandle* standby;
 };
 
 namespace orv {
@@ -94,37 +97,6 @@ u32 VideoUnitDecOpen(VideoUnitDecHandle** opened, const DecoderSettings& setting
     return 0;
 }
 
-// The header byte behind the first start code tells the two generations of SVAC apart.
-u32 ReadSvacGeneration(const VidDecInput& input, bool* isSvac2) {
-    constexpr u32 kNoStartCode = kFrameErrors["ERR_VID_DEC_UNPACK_NALU_HEADER"];
-    if (!input.pu8Stream || input.l32Length <= 0) return kNoStartCode;
-    const u8* const end = input.pu8Stream + input.l32Length;
-    const u8* const first = std::find_if(input.pu8Stream, end, [](u8 byte) { return byte != 0; });
-    if (end - first < 2 || *first != 1 || first - input.pu8Stream < 2) return kNoStartCode;
-    *isSvac2 = first[1] & 0x80;
-    return 0;
-}
-
-// Puts an SVAC2 decoder in the place of the SVAC decoder, which stays when that fails.
-u32 FollowSvacGeneration(VideoUnitDecoder& handle, const VidDecInput& input) {
-    const DecoderSettings& settings = handle.decoder->settings;
-    if (settings.param.tCodec.u32CodecId != VID_CODEC_SVAC || input.u8Flush) return 0;
-    bool isSvac2 = false;
-    if (const u32 error = ReadSvacGeneration(input, &isSvac2)) return error;
-    if (!isSvac2) return 0;
-
-    DecoderSettings next = settings;
-    next.param.tCodec.u32CodecId = VID_CODEC_SVAC2;
-    next.param.tCodec.l32MaxWidth = handle.decoder->openedWidth;
-    next.param.tCodec.l32MaxHeight = handle.decoder->openedHeight;
-    VideoUnitDecHandle* decoder = nullptr;
-    if (const u32 error = VideoUnitDecOpen(&decoder, next, next.param.tOverlay.tBannerLogo)) return error;
-    VideoUnitDecFree(handle.decoder);
-    handle.decoder = decoder;
-    handle.foundSvac2 = true;
-    return 0;
-}
-
 // Opens another codec in the place of the current one. A stream's last picture must not shine through the next one.
 u32 ReplaceCodec(VideoUnitDecHandle& decoder, const CodecChoice<VidDecoderOps>& choice, const VidDecParam& param) {
     decoder.chain.ClearBuffers();
@@ -160,6 +132,62 @@ u32 ChangeDecoder(VideoUnitDecHandle& decoder, const DecoderSettings& next, ImgB
     return error;
 }
 
+// The header byte behind the first start code tells the two generations of SVAC apart.
+u32 ReadSvacGeneration(const VidDecInput& input, bool* isSvac2) {
+    constexpr u32 kNoStartCode = kFrameErrors["ERR_VID_DEC_UNPACK_NALU_HEADER"];
+    if (!input.pu8Stream || input.l32Length <= 0) return kNoStartCode;
+    const u8* const end = input.pu8Stream + input.l32Length;
+    const u8* const first = std::find_if(input.pu8Stream, end, [](u8 byte) { return byte != 0; });
+    if (end - first < 2 || *first != 1 || first - input.pu8Stream < 2) return kNoStartCode;
+    *isSvac2 = first[1] & 0x80;
+    return 0;
+}
+
+// Opens an SVAC2 decoder that has the room of the SVAC decoder, and its latest settings.
+u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
+    DecoderSettings latest = svac.settings;
+    latest.param.tCodec.u32CodecId = VID_CODEC_SVAC2;
+    latest.param.tCodec.ptExtension = &latest.threads;  // the host's items may be long gone
+    DecoderSettings largest = latest;
+    largest.param.tCodec.l32MaxWidth = svac.openedWidth;
+    largest.param.tCodec.l32MaxHeight = svac.openedHeight;
+    if (const u32 error = VideoUnitDecOpen(opened, largest, largest.param.tOverlay.tBannerLogo)) return error;
+    const u32 error = ChangeDecoder(**opened, latest, latest.param.tOverlay.tBannerLogo);
+    if (error) VideoUnitDecFree(*opened);
+    return error;
+}
+
+void DropStandby(VideoUnitDecoder& handle) {
+    if (handle.standby) VideoUnitDecFree(std::exchange(handle.standby, nullptr));
+}
+
+// Puts the decoder of the input's generation in place. When that fails, the other one stays.
+u32 FollowSvacGeneration(VideoUnitDecoder& handle, const VidDecInput& input) {
+    const bool undecided = handle.standby || handle.decoder->settings.param.tCodec.u32CodecId == VID_CODEC_SVAC;
+    if (!undecided || input.u8Flush) return 0;
+    bool isSvac2 = false;
+    if (const u32 error = ReadSvacGeneration(input, &isSvac2)) return error;
+    if (isSvac2 == handle.foundSvac2) return 0;
+
+    if (isSvac2) {
+        VideoUnitDecHandle* svac2 = nullptr;
+        if (const u32 error = OpenSvac2(*handle.decoder, &svac2)) return error;
+        handle.standby = std::exchange(handle.decoder, svac2);
+    } else {
+        std::swap(handle.decoder, handle.standby);
+        DropStandby(handle);
+    }
+    handle.foundSvac2 = isSvac2;
+    return 0;
+}
+
+// The SVAC decoder that stands by keeps up with the host's settings, or leaves.
+void ChangeStandby(VideoUnitDecoder& handle, DecoderSettings next) {
+    next.param.tCodec.u32CodecId = VID_CODEC_SVAC;
+    if (!handle.foundSvac2 || ChangeDecoder(*handle.standby, next, next.param.tOverlay.tBannerLogo))
+        DropStandby(handle);
+}
+
 }  // namespace
 }  // namespace orv
 
@@ -172,7 +200,7 @@ ORV_ENTRY u32 VideoUnitDecoderOpen(VideoUnitDecoder** handle, VidDecParam* param
     const DecoderSettings settings = ReadDecoderSettings(*param);
     if (const u32 error = VideoUnitDecOpen(&decoder, settings, param->tOverlay.tBannerLogo)) return error;
     CompleteMotionRecord(settings, *param);
-    *handle = new (std::nothrow) VideoUnitDecoder{decoder, false};
+    *handle = new (std::nothrow) VideoUnitDecoder{decoder, false, nullptr};
     if (*handle) return 0;
     VideoUnitDecFree(decoder);
     return kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_HANDLE"];
@@ -194,6 +222,7 @@ ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* inp
     const u32 answer = decoder.codec.Operations().Process(decoder.codec.Handle(), input, &decoded);
     output->u8LastPicture = decoded.u8LastPicture;
     if (answer) return answer;
+    DropStandby(*handle);
 
     output->l32Width = decoded.l32Width;
     output->l32Height = decoded.l32Height;
@@ -222,6 +251,7 @@ ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* pa
     if (const u32 error = ChangeDecoder(decoder, next, param->tOverlay.tBannerLogo)) return error;
     CompleteMotionRecord(next, *param);
     handle->foundSvac2 = handle->foundSvac2 && codecId == VID_CODEC_SVAC2;
+    if (handle->standby) ChangeStandby(*handle, next);
     return 0;
 }
 
@@ -249,6 +279,7 @@ ORV_ENTRY u32 VideoUnitDecoderDebug(VideoUnitDecoder* handle, const char* comman
 
 ORV_ENTRY u32 VideoUnitDecoderClose(VideoUnitDecoder* handle) {
     if (!handle) return kFrameErrors["ERR_VID_DEC_CLOSE_HANDLE"];
+    DropStandby(*handle);
     const u32 error = VideoUnitDecFree(handle->decoder);
     delete handle;
     return error;

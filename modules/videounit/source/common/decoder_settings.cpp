@@ -30,6 +30,8 @@ DecoderSettings ReadDecoderSettings(const VidDecParam& param) {
     settings.param.tMotion.ptParam = nullptr;
     settings.param.ptMode = nullptr;
 
+    if (const auto* threads = FindParamItem<VidDecThreadItem>(param.tCodec.ptExtension, VID_ITEM_DEC_THREADS))
+        settings.threads = *threads;
     const auto* fields = FindParamItem<VidSwitchItem>(param.tCodec.ptExtension, VID_ITEM_DEC_IMAGE_TYPE);
     if (param.tCodec.u32CodecId == VID_CODEC_JPEG)
         settings.fixedImageType = VID_IMAGE_FRAME;

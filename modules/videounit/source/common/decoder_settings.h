@@ -17,8 +17,9 @@ struct DecodedPicture {
 };
 
 struct DecoderSettings {
-    VidDecParam param = {};     // without its pointers to the records that are copied below
-    VidDecCropParam crop = {};  // u32Type 0: none
+    VidDecParam param = {};         // without its pointers to the records that are copied below
+    VidDecCropParam crop = {};      // u32Type 0: none
+    VidDecThreadItem threads = {};  // likewise; the one item that SVAC2 reads when it takes over from SVAC
     MotionSettings motion = {};
     OverlaySettings overlay = {};
     bool direct = false;     // the codec writes into the host's buffer, no module touches the pictures
