@@ -441,10 +441,12 @@ typedef struct VidEncOutput {
 
 /* MPEG-4, H.263 and MPEG-2 code I and P pictures with quantisers from 1 to 31 and write no more than these bytes. A
  * picture that needs more is refused with an error and 0 bytes; the stream stays whole, and the next picture gets a
- * coarser quantiser if the limits allow it. SetParam leaves the rates alone when the upper bit rate is 0.
+ * coarser quantiser if the limits allow it. SetParam leaves the rates alone when the upper bit rate is 0. Bits spent
+ * above the bit rate are paid back however long that takes, by H.263 and MPEG-2 also across SetParam.
  *
  * MPEG-4: sizes up to 4080, frame rates up to 30, capture rates up to 31, bit rates above 1000. Tool flags 0x100: whole
  * samples; 0x200: half samples; 0x400: also four vectors; 0x800: these in half samples too; 0: by the picture's size.
+ * Pictures up to 16 samples wide predict their vectors as the standard says; a widespread decoder does not.
  * H.263: sizes up to 2048x1152, announced rounded up to a multiple of 4, or to the standard format with the same
  * macroblocks. Tool flags 0x100: whole samples; 0: half samples. A capture rate other than 25 or 30 sets the least
  * quantiser to 5 and aims 20 to 40 % below the bit rate.

@@ -42,7 +42,10 @@ template <class Table, class Kernel, class Body>
 void CompareSlots(Table (*tableFor)(u32), std::initializer_list<Kernel Table::*> slots, Body body) {
     for (const auto& slot : slots) {
         SCOPED_TRACE(testing::Message() << "slot " << &slot - slots.begin());
-        CompareKernels("encoder kernel", tableFor(0).*slot, tableFor(VID_CPU_SSE2).*slot, VID_CPU_SSE2, body, 120);
+        const auto plain = tableFor(0).*slot, sse2 = tableFor(VID_CPU_SSE2).*slot;
+        const auto ssse3 = tableFor(VID_CPU_SSE2 | VID_CPU_SSSE3).*slot;
+        if (sse2 != plain) CompareKernels("encoder kernel", plain, sse2, VID_CPU_SSE2, body, 120);
+        if (ssse3 != sse2) CompareKernels("encoder kernel", plain, ssse3, VID_CPU_SSSE3, body, 120);
     }
 }
 
@@ -58,6 +61,18 @@ TEST(MpegEncoderKernels, SearchAndPrediction) {
     CompareSlots(tableFor, {&K::PixAvgV8x8UV, &K::PixAvgH8x8UV}, [](auto kernel, KernelRun& run) {
         const Samples src = Area(run), dst = Target(run);
         kernel(src.first, src.first + 9, dst.first, dst.first + 9, src.stride, 20, run.Number(0, 1));
+    });
+    using H = h263enc::H263EncKernels;
+    CompareSlots(h263enc::H263EncKernelsFor,
+                 {&H::H263PixAvgH8x8, &H::H263PixAvgV8x8, &H::H263PixAvgH9x8, &H::H263PixAvgV8x9}, average);
+    CompareSlots(tableFor, {&K::MP4EncSAD16x16Intra}, [](auto kernel, KernelRun& run) {
+        const auto [cur, ref] = Pair(run);
+        s32* sums = run.Output<s32>(2);
+        sums[0] = static_cast<s32>(kernel(cur.first, cur.stride, ref.first, ref.stride, sums + 1));
+    });
+    CompareSlots(tableFor, {&K::MP4EncPixAvgHV}, [](auto kernel, KernelRun& run) {
+        const Samples ref = Area(run), planes = Target(run);
+        kernel(ref.first, ref.stride, planes.first, kStride, planes.first + 18, kStride, run.Number(0, 1));
     });
     CompareSlots(tableFor, {&K::MP4HalfSAD4Point}, [](auto kernel, KernelRun& run) {
         const Samples cur = Area(run), planes = Area(run);
@@ -109,6 +124,20 @@ TEST(MpegEncoderKernels, Mpeg4Blocks) {
     };
     CompareKernels("block", PlainAp922Block, mpeg4enc::Mp4Transform_sse2, VID_CPU_SSE2, body, 600);
     CompareKernels("block", PlainAp922Block, mpeg4enc::Mp4Transform_ssse3, VID_CPU_SSSE3, body, 600);
+}
+
+TEST(MpegEncoderKernels, H263TransformsUndoEachOther) {
+    for (const u32 level : {0u, u32{VID_CPU_SSE2}}) {
+        const h263enc::H263EncKernels table = h263enc::H263EncKernelsFor(level);
+        const auto sample = [](s32 i) { return static_cast<s16>(i * 37 % 200 - 100); };
+        s16 block[64];
+        for (s32 i = 0; i < 64; ++i)
+            block[i] = sample(i);
+        table.H263DCT8x8(block);
+        table.H263IDCT8x8(block);
+        for (s32 i = 0; i < 64; ++i)
+            EXPECT_NEAR(block[i], sample(i), 1) << "level " << level;
+    }
 }
 
 TEST(MpegEncoderKernels, H263Quantisers) {

@@ -31,10 +31,23 @@ struct H263EncRtpInfo {
     s8 predictorX, predictorY;
 };
 
+// What the picture headers carry from one to the next.
+struct H263EncPicHeader {
+    u32 sourceFormat;
+    u32 pwi, phi;          // of the custom format: its width in steps of 4 less one, and its height in such steps
+    u8 temporalReference;  // counts headers
+};
+
+// The vectors from which those of a macroblock are predicted; I pictures leave them alone.
+struct H263EncMvStore {
+    MotionVector last;      // also across rows and pictures
+    MotionVector* columns;  // of the macroblock coded last in each column, and a zero vector behind them
+};
+
 struct H263EncHandle {
     VideoManager* manager;
     Geometry geometry;
-    u32 sourceFormat;
+    H263EncPicHeader header;
     s32 gobRows;
     u8* frameBlock;
     u8* workPicture;  // only when the size is no multiple of 16
@@ -44,7 +57,6 @@ struct H263EncHandle {
     s32 packetMode;
     PictureCounter counter;
     H263EncRateControl rc;
-    u8 temporalReference;  // counts headers
 
     // The picture being coded.
     bool key;
@@ -53,8 +65,7 @@ struct H263EncHandle {
     H263EncRtpInfo* rtpInfo;  // by macroblock
 
     // The motion search.
-    MotionVector* columnVectors;  // of the macroblock coded last in each column, and a zero vector behind them
-    MotionVector lastVector;      // also across rows and pictures
+    H263EncMvStore vectors;
     VectorCosts costs;
     HalfSamplePlanes<16> planes;
     u8 chromaPredictions[2][64];

@@ -12,6 +12,7 @@ using namespace mpegenc;
 
 constexpr s32 kDcStep = 8, kLargestLevel = 127;
 
+using DctKernel = void(s16* block);  // in place
 // The coefficients of cur - pred. A form may answer false and leave them out when all lie below `smallestCoded`.
 using SubDctKernel = bool(s16* block, const Samples& cur, const u8* pred, ptrdiff_t predStride, s32 smallestCoded);
 using AddIdctKernel = void(s16* block, const Samples& rec, const u8* pred, ptrdiff_t predStride);
@@ -21,7 +22,10 @@ using DequantIntraKernel = void(s16* block, const s16* levels, s32 qp, s32 dcSca
 using DequantInterKernel = void(s16* block, const s16* levels, s32 qp);
 using BlockWriter = void(BitWriter& writer, const s16* levels);
 
+// The encoder itself needs neither the bare transforms nor the planes of 9x8 and 8x9.
 struct H263EncKernels {
+    DctKernel* H263DCT8x8;
+    DctKernel* H263IDCT8x8;
     SubDctKernel* H263SubDCT8x8Stride;
     AddIdctKernel* H263AddiDCT8x8Stride;
     QuantKernel* H263QuantIntra;
@@ -32,8 +36,10 @@ struct H263EncKernels {
     DeviationKernel* H263Deviation16x16;
     AverageKernel* H263PixAvgH8x8;
     AverageKernel* H263PixAvgH17x16;
+    AverageKernel* H263PixAvgH9x8;
     AverageKernel* H263PixAvgV8x8;
     AverageKernel* H263PixAvgV16x17;
+    AverageKernel* H263PixAvgV8x9;
     AverageKernel* H263PixAvgC8x8;
     BlockWriter* H263CodeCoeffInter;
     BlockWriter* CodeCoeffIntra;

@@ -57,9 +57,10 @@ Mp4EncKernels Mp4EncKernelsFor(u32 cpuFlags);
 void MP4EncGlobalInit();
 
 ResidualWriter MP4EncBsWriteIntraBlockResidual_c, MP4EncBsWriteIntraBlockResidual_sse2;
-ResidualWriter MP4EncBsWriteInterBlockResidual_c, MP4EncBsWriteInterBlockResidual_sse2;
-SadIntraKernel MP4EncSAD16x16Intra_c;  // these two go through the table
-HalfPlanesKernel MP4EncPixAvgHV_c;
+ResidualWriter MP4EncBsWriteInterBlockResidual_c, MP4EncBsWriteInterBlockResidual_sse2,
+    MP4EncBsWriteInterBlockResidual_ssse3;
+SadIntraKernel MP4EncSAD16x16Intra_c, MP4EncSAD16x16Intra_ssse3;  // the first goes through the table
+HalfPlanesKernel MP4EncPixAvgHV_c, MP4EncPixAvgHV_sse2;
 HalfSadKernel MP4HalfSAD4Point_c, MP4HalfSAD4Point_sse2;
 ChromaAverageKernel PixAvgV8x8UV_c, PixAvgV8x8UV_sse2, PixAvgH8x8UV_c, PixAvgH8x8UV_sse2;
 SadKernel MP4SAD8x8_c, MP4SAD8x8_sse2;

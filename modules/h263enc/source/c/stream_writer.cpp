@@ -20,7 +20,7 @@ void WriteStartCode(BitWriter& writer, s32 gob) {
     writer.Bits(static_cast<u32>(gob), 5);
 }
 
-void WritePlusType(BitWriter& writer, const Geometry& geometry, bool key) {
+void WritePlusType(BitWriter& writer, const H263EncPicHeader& header, bool key) {
     writer.Bits(7, 3);  // extended PTYPE
     writer.Bits(1, 3);  // UFEP: OPPTYPE follows
     writer.Bits(kCustomFormat, 3);
@@ -31,9 +31,21 @@ void WritePlusType(BitWriter& writer, const Geometry& geometry, bool key) {
     writer.Bits(0b001, 3);
     writer.Flag(false);  // CPM
     writer.Bits(2, 4);   // pixels of 12:11
-    writer.Bits(static_cast<u32>((geometry.width + 3) / 4 - 1), 9);
+    writer.Bits(header.pwi, 9);
     writer.Flag(true);
-    writer.Bits(static_cast<u32>((geometry.height + 3) / 4), 9);
+    writer.Bits(header.phi, 9);
+}
+
+void H263PutIntraCBPCM(BitWriter& writer, u32 type, u32 chromaPattern) {
+    PutCode(writer, mpeg::kMcbpcIntraCodes[4 * (type - mpeg::MB_INTRA) + chromaPattern]);
+}
+
+void H263PutInterCBPCM(BitWriter& writer, u32 type, u32 chromaPattern) {
+    PutCode(writer, mpeg::kMcbpcInterCodes[4 * type + chromaPattern]);
+}
+
+void H263PutCBPY(BitWriter& writer, u32 lumaPattern, bool intra) {
+    PutCode(writer, mpeg::kCbpyCodes[intra ? lumaPattern : 15 - lumaPattern]);
 }
 
 void H263PutMV(BitWriter& writer, s32 difference) {
@@ -43,9 +55,11 @@ void H263PutMV(BitWriter& writer, s32 difference) {
 void H263WriteMBHeader(BitWriter& writer, const H263EncMbRecord& mb, bool key) {
     const bool newQp = mb.qp != mb.streamQp;
     const u32 type = (mb.intra ? mpeg::MB_INTRA : mpeg::MB_INTER) + newQp;
-    const u32 luma = mb.pattern >> 2, chroma = mb.pattern & 3;
-    PutCode(writer, key ? mpeg::kMcbpcIntraCodes[4 * newQp + chroma] : mpeg::kMcbpcInterCodes[4 * type + chroma]);
-    PutCode(writer, mpeg::kCbpyCodes[mb.intra ? luma : 15 - luma]);
+    if (key)
+        H263PutIntraCBPCM(writer, type, mb.pattern & 3);
+    else
+        H263PutInterCBPCM(writer, type, mb.pattern & 3);
+    H263PutCBPY(writer, mb.pattern >> 2, mb.intra);
     if (newQp) writer.Bits(mb.qp > mb.streamQp ? 0b10 : 0b00, 2);  // DQUANT: one step up or down
     if (mb.intra) return;
     H263PutMV(writer, mb.vector.x - mb.predictor.x);
@@ -58,13 +72,13 @@ void WritePictHeader_c(H263EncHandle& encoder) {
     BitWriter& writer = encoder.writer;
     const u32 qp = static_cast<u32>(encoder.rc.pictureQp);
     WriteStartCode(writer, 0);
-    writer.Bits(encoder.temporalReference++, 8);
+    writer.Bits(encoder.header.temporalReference++, 8);
     writer.Bits(0b10000, 5);  // no split screen, document camera or freeze release
-    if (encoder.sourceFormat == kCustomFormat) {
-        WritePlusType(writer, encoder.geometry, encoder.key);
+    if (encoder.header.sourceFormat == kCustomFormat) {
+        WritePlusType(writer, encoder.header, encoder.key);
         writer.Bits(qp, 5);
     } else {
-        writer.Bits(encoder.sourceFormat, 3);
+        writer.Bits(encoder.header.sourceFormat, 3);
         writer.Flag(!encoder.key);
         writer.Bits(0, 4);  // UMV, SAC, AP, PB
         writer.Bits(qp, 5);

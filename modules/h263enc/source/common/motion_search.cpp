@@ -23,10 +23,10 @@ Match PMVSearch(const H263EncHandle& encoder, const MacroblockPlace& place, Moti
         return best.OfferNeighbours(sads);
     };
 
-    const MotionVector* above = encoder.columnVectors + place.column;
+    const MotionVector* above = encoder.vectors.columns + place.column;
     MotionVector previous = kNoMotion;
     if (start != kNoMotion) offer(kNoMotion);
-    for (const MotionVector neighbour : {encoder.lastVector, above[0], above[1]}) {
+    for (const MotionVector neighbour : {encoder.vectors.last, above[0], above[1]}) {
         const MotionVector whole = WholeOf(neighbour);
         if (whole != start && whole != kNoMotion && whole != previous) offer(whole);
         previous = whole;
@@ -71,8 +71,8 @@ void KeepInPicture(const Geometry& geometry, const MacroblockPlace& place, Match
 }  // namespace
 
 Match SearchMacroblock(H263EncHandle& encoder, const MacroblockPlace& place) {
-    const MotionVector* above = encoder.columnVectors + place.column;
-    const MotionVector left = place.column > 0 ? encoder.lastVector : kNoMotion;
+    const MotionVector* above = encoder.vectors.columns + place.column;
+    const MotionVector left = place.column > 0 ? encoder.vectors.last : kNoMotion;
     const MotionVector median = Median(left, above[0], above[1]);
     // The stream predicts within a GOB; the search looks across its border.
     encoder.mb.predictor = (place.row & (encoder.gobRows - 1)) == 0 ? left : median;

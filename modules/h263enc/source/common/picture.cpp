@@ -109,7 +109,7 @@ void H263EncodePFrame(H263EncHandle& encoder) {
     const RefreshWindow refresh(encoder.counter.delivered, encoder.geometry.Macroblocks());
     CodeRows(encoder, [&](const MacroblockPlace& place, s32 index) {
         const s32 cost = CodePMacroblock(encoder, place, refresh.Holds(index));
-        encoder.lastVector = encoder.columnVectors[place.column] = encoder.mb.vector;
+        encoder.vectors.last = encoder.vectors.columns[place.column] = encoder.mb.vector;
         return cost;
     });
 }

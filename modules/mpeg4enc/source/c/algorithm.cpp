@@ -41,8 +41,8 @@ u32 MP4EncSAD16x16Intra_c(const u8* cur, ptrdiff_t curStride, const u8* ref, ptr
 
 void MP4EncPixAvgHV_c(const u8* ref, ptrdiff_t refStride, u8* hPlane, ptrdiff_t hStride, u8* vPlane, ptrdiff_t vStride,
                       s32 rounding) {
-    Mp4EncDspTable.PixAvgH17x16(ref - 1, refStride, hPlane, hStride, rounding);
-    Mp4EncDspTable.PixAvgV16x17(ref - refStride, refStride, vPlane, vStride, rounding);
+    PixAvgH17x16_c(ref - 1, refStride, hPlane, hStride, rounding);
+    PixAvgV16x17_c(ref - refStride, refStride, vPlane, vStride, rounding);
 }
 
 void MP4HalfSAD4Point_c(const u8* cur, ptrdiff_t curStride, const u8* vPlane, ptrdiff_t vStride, const u8* hPlane,

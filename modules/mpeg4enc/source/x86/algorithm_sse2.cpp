@@ -34,6 +34,12 @@ void PixAvgH8x8UV_sse2(const u8* srcU, const u8* srcV, u8* dstU, u8* dstV, ptrdi
     PixAvgH8x8_sse2(srcV, srcStride, dstV, dstStride, rounding);
 }
 
+void MP4EncPixAvgHV_sse2(const u8* ref, ptrdiff_t refStride, u8* hPlane, ptrdiff_t hStride, u8* vPlane,
+                         ptrdiff_t vStride, s32 rounding) {
+    PixAvgH17x16_sse2(ref - 1, refStride, hPlane, hStride, rounding);
+    PixAvgV16x17_sse2(ref - refStride, refStride, vPlane, vStride, rounding);
+}
+
 void MP4HalfSAD4Point_sse2(const u8* cur, ptrdiff_t curStride, const u8* vPlane, ptrdiff_t vStride, const u8* hPlane,
                            ptrdiff_t hStride, s32* sad) {
     using namespace simd;

@@ -29,6 +29,7 @@ constexpr Mp4EncKernels kPortableKernels = {
 void MP4EncInitSSE2Functions(Mp4EncKernels& table) {
     table.MP4EncBsWriteIntraBlockResidual = MP4EncBsWriteIntraBlockResidual_sse2;
     table.MP4EncBsWriteInterBlockResidual = MP4EncBsWriteInterBlockResidual_sse2;
+    table.MP4EncPixAvgHV = MP4EncPixAvgHV_sse2;
     table.MP4HalfSAD4Point = MP4HalfSAD4Point_sse2;
     table.PixAvgC8x8 = PixAvgC8x8_sse2;
     table.PixAvgV8x8UV = PixAvgV8x8UV_sse2;
@@ -47,6 +48,8 @@ void MP4EncInitSSE2Functions(Mp4EncKernels& table) {
 }
 
 void MP4EncInitSSSE3Functions(Mp4EncKernels& table) {
+    table.MP4EncBsWriteInterBlockResidual = MP4EncBsWriteInterBlockResidual_ssse3;
+    table.MP4EncSAD16x16Intra = MP4EncSAD16x16Intra_ssse3;
     table.Mp4TransformMulti = Mp4TransformMulti_ssse3;
     table.MP4Transform = Mp4Transform_ssse3;
 }

@@ -30,7 +30,7 @@ u32 SourceFormat(const Geometry& geometry) {
 u32 PlanBuffers(MemoryPlan& plan, H263EncHandle& encoder) {
     const Geometry& geometry = encoder.geometry;
     plan.Block(encoder.frameBlock, geometry.TwoFramesBytes());
-    plan.Block(encoder.columnVectors, geometry.MbColumns() + 1);
+    plan.Block(encoder.vectors.columns, geometry.MbColumns() + 1);
     if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_REF_REC"];
     if (geometry.IsPadded()) plan.Block(encoder.workPicture, geometry.PaddedCopyBytes());
     if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_RESIZE_PIC"];
@@ -76,7 +76,9 @@ void Configure(H263EncHandle& encoder, const VidEncCodecPart& codec) {
     encoder.raw = item && item->u32Type == VID_ITEM_ENC_RAW_OUTPUT && item->l32Value != 0;
     encoder.packetMode = codec.l32PacketMode;
     encoder.counter.keyInterval = codec.l32KeyInterval;
-    encoder.sourceFormat = SourceFormat(geometry);
+    encoder.header.sourceFormat = SourceFormat(geometry);
+    encoder.header.pwi = static_cast<u32>((geometry.width + 3) / 4 - 1);
+    encoder.header.phi = static_cast<u32>((geometry.height + 3) / 4);
     encoder.gobRows = geometry.CodedHeight() <= 400 ? 1 : geometry.CodedHeight() <= 800 ? 2 : 4;
     encoder.frames.LayOut(encoder.frameBlock, geometry);
     if (encoder.workPicture) std::fill_n(encoder.workPicture, geometry.PaddedCopyBytes(), kPaddingSample);

@@ -35,7 +35,7 @@ class PacketList {
     void Close(s32 end, u32 kind, u32 firstWord, u32 secondWord) {
         const u32 from = static_cast<u32>(StartBit(first_)), to = static_cast<u32>(StartBit(end));
         const u32 sbit = from % 8, ebit = end == encoder_.geometry.Macroblocks() ? 0 : (8 - to % 8) % 8;
-        firstWord |= sbit << 27 | ebit << 24 | encoder_.sourceFormat << 21;
+        firstWord |= sbit << 27 | ebit << 24 | encoder_.header.sourceFormat << 21;
         first_ = end;
         if (packets_.u32Count == VID_H263_PACKETS_MAX)
             overflow_ = true;

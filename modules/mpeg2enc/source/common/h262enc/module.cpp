@@ -17,19 +17,36 @@ bool IsWithinLimits(const Geometry& geometry) {
     return std::min(geometry.width, geometry.height) > 0 && std::max(geometry.width, geometry.height) <= kMaxSize;
 }
 
-u32 CheckRates(const VidEncCodecPart& codec) {
-    if (codec.l32BitRate <= 0) return kErrors["ERR_VID_MPEG2ENC_BITRATE"];
-    if (codec.l32QpMin < 1 || codec.l32QpMin > 31) return kErrors["ERR_VID_MPEG2ENC_MINQP"];
-    if (codec.l32QpMax < 1 || codec.l32QpMax > 31) return kErrors["ERR_VID_MPEG2ENC_MAXQP"];
+// All that the encoder reads of a host's record.
+struct Mpeg2EncOpenParam {
+    Geometry geometry;
+    s32 keyInterval;
+    s32 bitRate, frameRate;
+    s32 minQp, maxQp;
+    bool halfSamples;
+
+    static Mpeg2EncOpenParam Of(const VidEncCodecPart& codec) {
+        return {.geometry = {codec.l32Width, codec.l32Height},
+                .keyInterval = codec.l32KeyInterval,
+                .bitRate = codec.l32BitRate,
+                .frameRate = codec.l32CaptureRate == 30 ? 30 : 25,
+                .minQp = codec.l32QpMin,
+                .maxQp = codec.l32QpMax,
+                .halfSamples = codec.l32ToolFlags != kWholeSamplesOnly};
+    }
+};
+
+u32 CheckRates(const Mpeg2EncOpenParam& param) {
+    if (param.bitRate <= 0) return kErrors["ERR_VID_MPEG2ENC_BITRATE"];
+    if (param.minQp < 1 || param.minQp > 31) return kErrors["ERR_VID_MPEG2ENC_MINQP"];
+    if (param.maxQp < 1 || param.maxQp > 31) return kErrors["ERR_VID_MPEG2ENC_MAXQP"];
     return 0;
 }
 
 // Bad values leave what they would set as it is.
-void Mpeg2EncApplyParams(Mpeg2EncHandle& encoder, const VidEncCodecPart& codec) {
-    if (codec.l32KeyInterval > 0) encoder.counter.keyInterval = codec.l32KeyInterval;
-    if (CheckRates(codec) == 0)
-        Mpeg2EncRcInit(encoder.rc, codec.l32BitRate, codec.l32CaptureRate == 30 ? 30 : 25, codec.l32QpMin,
-                       codec.l32QpMax);
+void Mpeg2EncApplyParams(Mpeg2EncHandle& encoder, const Mpeg2EncOpenParam& param) {
+    if (param.keyInterval > 0) encoder.counter.keyInterval = param.keyInterval;
+    if (CheckRates(param) == 0) Mpeg2EncRcInit(encoder.rc, param.bitRate, param.frameRate, param.minQp, param.maxQp);
 }
 
 u32 Mpeg2EncClose(void* handle) {
@@ -41,13 +58,11 @@ u32 Mpeg2EncClose(void* handle) {
     return 0;
 }
 
-u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager) {
-    if (!handle || !param || !manager) return kNullPointer;
-    const VidEncCodecPart& codec = param->tCodec;
-    const Geometry geometry = {codec.l32Width, codec.l32Height};
+u32 Mpeg2EncCreate(void** handle, const Mpeg2EncOpenParam& param, VideoManager* manager) {
+    const Geometry& geometry = param.geometry;
     if (!IsWithinLimits(geometry) || geometry.IsPadded()) return kErrors["ERR_VID_MPEG2ENC_WIDTH_HEIGHT"];
-    if (codec.l32KeyInterval <= 0) return kErrors["ERR_VID_MPEG2ENC_GOBLEN"];
-    if (const u32 error = CheckRates(codec)) return error;
+    if (param.keyInterval <= 0) return kErrors["ERR_VID_MPEG2ENC_GOBLEN"];
+    if (const u32 error = CheckRates(param)) return error;
 
     Mpeg2EncHandle* encoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
@@ -62,11 +77,16 @@ u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager)
         return kErrors["ERR_VID_MPEG2ENC_MEMMALLOC"];
     }
     encoder->frames.LayOut(encoder->frameBlock, geometry);
-    encoder->halfSamples = codec.l32ToolFlags != kWholeSamplesOnly;
-    Mpeg2EncApplyParams(*encoder, codec);
+    encoder->halfSamples = param.halfSamples;
+    Mpeg2EncApplyParams(*encoder, param);
     Mpeg2EncGlobalInit();
     *handle = encoder;
     return 0;
+}
+
+u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager) {
+    if (!handle || !param || !manager) return kNullPointer;
+    return Mpeg2EncCreate(handle, Mpeg2EncOpenParam::Of(param->tCodec), manager);
 }
 
 void Mpeg2EncEncodePicture(Mpeg2EncHandle& encoder) {
@@ -108,7 +128,7 @@ u32 Mpeg2EncProcess(void* handle, const VidEncInput* input, VidEncOutput* output
 
 u32 Mpeg2EncSetParams(void* handle, const VidEncParam* param) {
     if (!handle || !param) return kNullPointer;
-    Mpeg2EncApplyParams(*static_cast<Mpeg2EncHandle*>(handle), param->tCodec);
+    Mpeg2EncApplyParams(*static_cast<Mpeg2EncHandle*>(handle), Mpeg2EncOpenParam::Of(param->tCodec));
     return 0;
 }
 
