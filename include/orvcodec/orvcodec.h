@@ -401,7 +401,9 @@ typedef struct VidEncOutput {
  *
  * Record: up to 4080 rows; QP 0 to 51; bit rates above 1000, frame rates 1 to 30, capture rate 1 to 60. Pictures above
  * the frame rate are dropped (VID_PICTURE_NONE, no bytes). A lower bit rate of the upper one less 1 asks for an average
- * rate, any other lower one for a variable rate.
+ * rate, any other lower one for a variable rate. Bits spent above the rate are saved later, up to a minute's worth.
+ * Key pictures start at QP 24 or above, which can keep short key intervals below a constant rate. Sizes that are no
+ * multiple of 16 are reckoned with one more picture of memory: SetParam may refuse one that is only a little smaller.
  *
  * l32ToolFlags: 0        0x800 up to 792 macroblocks, else 0x200
  *               0x100    Baseline, quickest search, no intra refresh

@@ -132,6 +132,11 @@ std::string TypesOf(Recorder& recorder, Scene scene, s32 count) {
     return types;
 }
 
+double BitsOfLast(const Recorder& recorder, s32 pictures) {
+    return std::accumulate(recorder.pictures.end() - pictures, recorder.pictures.end(), 0.0,
+                           [](double sum, const Bytes& picture) { return sum + 8.0 * picture.size(); });
+}
+
 TEST(H264EncModule, KeyIntervalCountsCodedPictures) {
     VidEncParam record = Record(32, 32);
     record.tCodec.l32KeyInterval = 4;
@@ -177,6 +182,18 @@ TEST(H264EncModule, KeyPictureSoonAfterSetParamKeepsTheQp) {
     recorder.Encode(Scene::kNoise);
     recorder.Encode(Scene::kNoise, true);
     EXPECT_NEAR(recorder.Handle().rateControl.pictureQp, before, 5);
+}
+
+TEST(H264EncModule, BitrateReturnsAfterALongOverload) {
+    constexpr s32 kBitrate = 2000;
+    VidEncParam record = Record(32, 32);
+    record.tCodec.l32FrameRate = record.tCodec.l32FrameRateMin = record.tCodec.l32CaptureRate = 1;
+    record.tCodec.l32BitRate = record.tCodec.l32BitRateMin = kBitrate;
+    Recorder recorder(WithQp(record, 0));
+    recorder.EncodeMany(Scene::kNoise, 100);  // eight times the bitrate
+    recorder.SetParam(record);
+    recorder.EncodeMany(Scene::kMoving, 150);
+    EXPECT_NEAR(BitsOfLast(recorder, 50) / 50, kBitrate, kBitrate / 10);
 }
 
 TEST(H264EncModule, CountersPassTheEndOf32Bits) {
@@ -226,9 +243,7 @@ TEST(H264EncModule, EveryCoderHoldsTheBitrate) {
         record.tCodec.l32BitRateMin = lower;
         Recorder recorder(record);
         recorder.EncodeMany(Scene::kMoving, 150);
-        const size_t bytes = std::accumulate(recorder.pictures.begin() + 50, recorder.pictures.end(), size_t{0},
-                                             [](size_t sum, const Bytes& picture) { return sum + picture.size(); });
-        EXPECT_NEAR(static_cast<double>(bytes) * 8 / 4, kBitrate, kBitrate / 10) << flags;
+        EXPECT_NEAR(BitsOfLast(recorder, 100) / 4, kBitrate, kBitrate / 10) << flags;
     }
 }
 

@@ -155,14 +155,16 @@ class BandLoop {
     }
 
     u32 BitStreamSliceEnd_c() {
-        return cabac_ ? AppendUnit(inst_.writer, inst_.cabac.coder.Finish()) : TerminatePSlice_c();
+        return cabac_ ? AppendUnit(inst_.writer, inst_.cabac.coder.Finish()) : BitStreamPicEnd_c();
+    }
+
+    u32 BitStreamPicEnd_c() {
+        if (inst_.skipRun > 0) TerminatePSlice_c();
+        return EndUnit(inst_.writer);
     }
 
     // A CAVLC slice may end with skipped macroblocks.
-    u32 TerminatePSlice_c() {
-        if (inst_.skipRun > 0) inst_.writer.bits.Ue(static_cast<u32>(inst_.skipRun));
-        return EndUnit(inst_.writer);
-    }
+    void TerminatePSlice_c() { inst_.writer.bits.Ue(static_cast<u32>(inst_.skipRun)); }
 
     s64 SliceBits() const { return cabac_ ? inst_.cabac.coder.Position() : inst_.writer.bits.Position(); }
 

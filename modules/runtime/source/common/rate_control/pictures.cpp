@@ -10,10 +10,17 @@ namespace {
 constexpr s32 kClockRate = 1024000;
 constexpr s32 kPUpperOffset = 12;
 constexpr s32 kNeutralWeight = 1024;
-constexpr s64 kMaxFullness = INT32_MAX;
+constexpr s64 kLongestDebtSeconds = 60;
 
 // By QP % 6: the deviation from the target, in thousandths, that is worth one step.
 constexpr s32 H264EncRcStepThreshold[6] = {100, 182, 77, 143, 125, 111};
+
+// Bits spent above the target are saved later, but only so many: a night of noise that the largest QP cannot hold must
+// not starve the pictures of the morning.
+s64 AddDebt(const RateControl& rc, s64 fullness, s64 bits) {
+    const s64 most = std::min<s64>(kLongestDebtSeconds * rc.upperBitrate, INT32_MAX);
+    return Clip3<s64>(0, most, fullness + bits - rc.bitsPerPicture);
+}
 
 // The clock counts frames, so that a pair of fields is dropped or coded as one.
 bool DropsFrame(RateControl& rc, const RateControlPicture& picture) {
@@ -188,7 +195,7 @@ void UpdateBucket(RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
     RateControl::Bucket& bucket = rc.bucket;
     bucket.smoothedQp = averageQp * 256 + static_cast<s32>(s64{bucket.smoothedQp} * 255 / 256);
     rc.currentQp = DampQpChange(rc, bits, averageQp, wanted);
-    bucket.fullness = Clip3<s64>(0, kMaxFullness, bucket.fullness + bits - rc.bitsPerPicture);
+    bucket.fullness = AddDebt(rc, bucket.fullness, bits);
     ForgetMeasuredRows(rc);
     bucket.pictureTarget = std::max(rc.pictureTarget, EstimatePictureBits(rc, rc.currentQp));
     if (bucket.fullness > bucket.size)
@@ -222,7 +229,7 @@ void RateControlAfterPicture(RateControl& rc, s32 bits) {
     }
 
     if (!key || (rc.keySizeMode != kKeySizeNearlyFixedQp && rc.keySizeMode != kKeySizeFixedQp))
-        rc.fullness = Clip3<s64>(0, kMaxFullness, rc.fullness + bits - rc.bitsPerPicture);
+        rc.fullness = AddDebt(rc, rc.fullness, bits);
     const s64 leastTarget = std::max(rc.targetBitrate / (rc.frameRate * 10), 1);
     rc.pictureTarget = std::max(leastTarget, rc.bitsPerPicture - rc.fullness / rc.frameRate);
 
