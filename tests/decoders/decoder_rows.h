@@ -42,7 +42,7 @@ inline constexpr DecoderRow kDecoderRows[] = {
 enum class Outcome {
     kExact,
     kRefused,       // no picture, and this error first
-    kSomePictures,  // what comes out is among the sums, in their order
+    kSomePictures,  // what comes out is among the sums, in their order, and every other picture is an error
     kRepeated,      // a picture that is not coded comes out once more, where the sums have nothing
     kOtherSamples,  // as many pictures as sums; the decoder's own tests look at them
 };

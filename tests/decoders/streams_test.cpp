@@ -16,10 +16,11 @@ void ExpectSums(const std::vector<std::string>& sums, const std::vector<HostPict
         ASSERT_EQ(sums[i], SumOf(pictures[i].samples)) << "picture " << i;
 }
 
-void ExpectAmongSums(const std::vector<std::string>& sums, const std::vector<HostPicture>& pictures) {
-    EXPECT_GT(pictures.size(), sums.size() / 2);
+void ExpectAmongSums(const std::vector<std::string>& sums, const DecoderHost& host) {
+    EXPECT_GT(host.pictures.size(), sums.size() / 2);
+    EXPECT_EQ(sums.size(), host.pictures.size() + host.errors.size());
     auto next = sums.begin();
-    for (const std::string& sum : SumsOf(pictures)) {
+    for (const std::string& sum : SumsOf(host.pictures)) {
         next = std::find(next, sums.end(), sum);
         ASSERT_NE(sums.end(), next++) << sum;
     }
@@ -58,7 +59,7 @@ void Judge(const StreamCase& stream, const DecoderHost& host) {
         EXPECT_EQ(special.error, host.errors[0]);
         return;
     }
-    if (special.outcome == Outcome::kSomePictures) return ExpectAmongSums(sums, host.pictures);
+    if (special.outcome == Outcome::kSomePictures) return ExpectAmongSums(sums, host);
     EXPECT_EQ(std::vector<std::string>(), host.errors);
     if (stream.row->stockFormat) return ExpectNearStockPictures(stream, host.pictures);
     std::vector<HostPicture> pictures = host.pictures;
