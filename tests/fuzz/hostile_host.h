@@ -54,6 +54,7 @@ class HostileHost {
         constexpr s32 kMostCalls = 100;
         VidDecInput input = {};
         input.u8Flush = 1;
+        input.u32Flags = Whim(4) ? VID_DECFLAG_NO_OUTPUT : 0;
         for (s32 calls = 0; decoder_ && Process(input) != VID_NO_PICTURE; ++calls)
             if (calls == kMostCalls) std::abort();
     }
@@ -93,7 +94,8 @@ class HostileHost {
                                                 reinterpret_cast<VidParamItem*>(&digest)};
         VidParamList list = {VID_PARAM_LIST_MAGIC, 2, outItems};
         VidDecOutput output = {};
-        output.pu8Picture = picture_.data();
+        const bool needsNoBuffer = mode_.l32Type == VID_DECMODE_DIRECT && input.u32Flags & VID_DECFLAG_NO_OUTPUT;
+        output.pu8Picture = needsNoBuffer && Whim(2) ? nullptr : picture_.data();
         output.ptMbInfo = mbInfo_.data();
         output.ptItems = &list;
         const u32 answer = VideoUnitDecoderProcess(decoder_, &input, &output);
