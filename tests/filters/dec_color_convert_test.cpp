@@ -43,7 +43,7 @@ TEST(DecColorConvert, KnownColours) {
 }
 
 TEST(DecColorConvert, PackedPicturesAreWrittenBottomUpAndReadTopDown) {
-    DecPostProcInit();
+    DecPostProcInitOnce();
     Bytes picture(4 * 4 * 3 / 2), packed(4 * 4 * 2), back(picture.size()), bgr(4 * 4 * 3);
     std::iota(picture.begin(), picture.end(), u8{100});
     DecColorConvertFromI420(packed.data(), picture.data(), 4, 4, 4, DEC_PACKED_UYVY);

@@ -1,5 +1,5 @@
 // Conversions of decoded pictures between planar 4:2:0 and packed layouts, between frame and field order, and the
-// repair of combing, with the kernels that DecPostProcInit chooses. Widths and heights are even; pictures of other
+// repair of combing, with the kernels that DecPostProcInitOnce chooses. Widths and heights are even; pictures of other
 // sizes stay untouched.
 #pragma once
 

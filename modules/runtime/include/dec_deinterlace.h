@@ -1,7 +1,7 @@
 // Deinterlaces decoded planes at output: the top field's lines stay, the bottom field's are made anew.
 //
-// A decoder calls DecPostProcInit at Open. At output the luma plane goes through the kernel of the chosen mode, each
-// chroma plane through that of mode 0:
+// A decoder calls DecPostProcInitOnce at Open. At output the luma plane goes through the kernel of the chosen mode,
+// each chroma plane through that of mode 0:
 //
 //     DecDeinterlaceTable[mode]({top, bottom, fieldStride, out, out + stride, 2 * stride, width, height, work,
 //     history});
@@ -41,7 +41,7 @@ using DecDeinterlaceKernel = void(const DecFieldPlane& plane);
 extern DecDeinterlaceKernel* DecDeinterlaceTable[DEC_DEINTERLACE_MODES];
 
 // Chooses the kernels for this processor, once for the process.
-void DecPostProcInit();
+void DecPostProcInitOnce();
 
 DecDeinterlaceKernel DecDeinterlaceMedian_c, DecDeinterlaceMedian_sse2;
 DecDeinterlaceKernel DecDeinterlaceLineDouble_c;

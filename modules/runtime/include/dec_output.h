@@ -1,7 +1,7 @@
 // The output stage of the H.264 and SVAC decoders: their items, what the stream's private messages say, and the
 // writing of a picture by copying, weaving or deinterlacing. Only the calling thread uses it.
 //
-//     Open:     DecPostProcInit, DecOutputPlan, DecOutputOpen        SetParam: DecOutputApplyItems
+//     Open:     DecPostProcInitOnce, DecOutputPlan, DecOutputOpen        SetParam: DecOutputApplyItems
 //     Process:  DecOutputBeginCall; DecOutputNoteUserData and DecOutputNoteSequence for the units of the input;
 //               DecOutputIsStacked for each new picture; DecOutputTellDigest;
 //               DecOutputTellValidArea and DecOutputWrite for the picture that is delivered

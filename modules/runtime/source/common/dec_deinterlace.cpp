@@ -10,7 +10,7 @@ DecDeinterlaceKernel* DecDeinterlaceTable[DEC_DEINTERLACE_MODES] = {
 
 namespace {
 
-void SelectKernels(u32 cpu) {
+void DecPostProcInit(u32 cpu) {
     if (cpu & VID_CPU_SSE2) {
         DecDeinterlaceTable[DEC_DEINTERLACE_MEDIAN] = DecDeinterlaceMedian_sse2;
         DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_ADAPTIVE] = DecDeinterlaceMotionAdaptive_sse2;
@@ -22,8 +22,8 @@ void SelectKernels(u32 cpu) {
 
 }  // namespace
 
-void DecPostProcInit() {
-    [[maybe_unused]] static const bool once = (SelectKernels(VidCpuDetect()), true);
+void DecPostProcInitOnce() {
+    [[maybe_unused]] static const bool once = (DecPostProcInit(VidCpuDetect()), true);
 }
 
 }  // namespace orv

@@ -117,7 +117,7 @@ u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     if (!handle) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PPVHANDLE"];
     if (!param) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PTDECPARAM"];
     if (!manager) return kErrors["ERR_VID_H264DEC_INIT_INPUT_PVMENHANDLE"];
-    DecPostProcInit();
+    DecPostProcInitOnce();
     H264DecGlobalInit();
     DecTellWorkerCount(*param);
 

@@ -112,7 +112,7 @@ void DeinterlacePlane(const ImgDeinterlaceHandle& handle, DecDeinterlaceKernel* 
 u32 ImgDeinterlaceOpen(ImgDeinterlaceHandle** handle, const ImgDeinterlaceParam* param, VideoManager* manager) {
     if (!handle || !param || !manager) return kErrors["ERR_IMG_DEINTERLACE_OPEN_HANDLE"];
     if (const u32 error = CheckParam(*param)) return error;
-    DecPostProcInit();
+    DecPostProcInitOnce();
     [[maybe_unused]] static const bool once = (SelectKernels(VidCpuDetect()), true);
     ImgDeinterlaceHandle* opened = nullptr;
     if (const u32 error = ImgTakeBufferHandle(opened, manager, MemSize(*param), kOpenErrors, kNoBuffer)) return error;

@@ -88,7 +88,7 @@ u32 SVACDecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     if (!handle) return kErrors["ERR_VID_SVACDEC_INIT_INPUT_PPVHANDLE"];
     if (!param || !HasUsableSize(*param)) return kErrors["ERR_VID_SVACDEC_INIT_INPUT_PTDECPARAM"];
     if (!manager) return kErrors["ERR_VID_SVACDEC_INIT_INPUT_PVMENHANDLE"];
-    DecPostProcInit();
+    DecPostProcInitOnce();
     SVACDecGlobalInit();
     DecTellWorkerCount(*param);
 
