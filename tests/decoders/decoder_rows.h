@@ -21,20 +21,13 @@ struct DecoderRow {
 };
 
 inline constexpr DecoderRow kDecoderRows[] = {
-    {.folder = "jpeg", .ending = ".jpg"},
-
+    {.folder = "jpeg", .ending = ".jpg", .portableTransforms = true},
     {.folder = "h264", .ending = ".264", .stopsAtErrors = true},
-
     {.folder = "h265", .ending = ".265", .stopsAtErrors = true},
-
     {.folder = "mpeg4", .ending = ".m4v", .portableTransforms = true},
-
     {.folder = "h263", .ending = ".263", .portableTransforms = true},
-
     {.folder = "mpeg2", .ending = ".m2v", .noticesCuts = false, .stockFormat = "mpegvideo"},
-
     {.folder = "svac", .ending = ".svac"},
-
     {.folder = "svac2", .ending = ".svac2"},
 };
 
@@ -57,19 +50,15 @@ inline constexpr SpecialStream kSpecialStreams[] = {
     {"04-422.jpg", Outcome::kOtherSamples},
     {"08-422-three-scans.jpg", Outcome::kOtherSamples},
     {"padding-before-restart.jpg", Outcome::kOtherSamples},
-
     {"real-interlaced_crop.264", Outcome::kRefused, "VID_H264DEC_MBAFF_NOT_SUPPORT"},
-
     {"open-gop.265", Outcome::kSomePictures},  // leading pictures are refused, in the next one too
     {"real-elst_ends_betn_b_and_i.265", Outcome::kSomePictures},
     {"tiles-slices-720p.265", Outcome::kSomePictures},  // the file ends after one slice of its last picture
     {"refused-bypass.265", Outcome::kRefused,
      "ERR_VID_H265DEC_PPS_SLICE_CHROMA_QP_OFFSET_TO_TRANSQUANT_BYPASS_ENABLE_FLAG_UNEQUAL_0"},
     {"refused-scaling-lists.265", Outcome::kRefused, "ERR_VID_H265DEC_SPS_SCALING_LIST_ENABLE_FLAG_UNEQUAL_0"},
-
     {"08-rate-control.m4v", Outcome::kOtherSamples},  // its pictures at quantiser 31 pass the post-filter
     {"real-demo.m4v", Outcome::kRepeated},
-
     {"22-osd-text.svac2", Outcome::kOtherSamples},
 };
 

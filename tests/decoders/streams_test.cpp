@@ -35,7 +35,7 @@ std::vector<HostPicture> InDisplayOrder(std::vector<HostPicture> pictures) {
 }
 
 void ExpectNearStockPictures(const StreamCase& stream, const std::vector<HostPicture>& pictures) {
-    const Bytes stock = StockDecode(ReadFile(stream.file), "-f " + std::string(stream.row->stockFormat)).pictures;
+    const auto [stock, complaints] = StockDecode(ReadFile(stream.file), "-f " + std::string(stream.row->stockFormat));
     ASSERT_FALSE(pictures.empty());
     // Such streams come out as 4:2:0: their luma is compared.
     const size_t fullerPlanes = stream.FullerPlanes();
@@ -44,8 +44,11 @@ void ExpectNearStockPictures(const StreamCase& stream, const std::vector<HostPic
         const size_t luma = static_cast<size_t>(picture.width * picture.height);
         const size_t compared = fullerPlanes ? luma : picture.samples.size();
         ASSERT_LE(offset + compared, stock.size());
-        EXPECT_GT(Psnr(std::span(picture.samples).first(compared), std::span(stock).subspan(offset)), 50) << offset;
+        const double psnr = Psnr(std::span(picture.samples).first(compared), std::span(stock).subspan(offset));
         offset += fullerPlanes ? fullerPlanes * luma : compared;
+        // Where a recording ends within its last picture, the stock decoder shows what some old buffer held.
+        const bool cutShort = offset == stock.size() && !complaints.empty();
+        EXPECT_TRUE(psnr > 50 || cutShort) << psnr << " dB before byte " << offset;
     }
     EXPECT_EQ(stock.size(), offset);
 }

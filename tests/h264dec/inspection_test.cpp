@@ -20,7 +20,7 @@ TEST(H264Inspection, TellsTheSizeWithoutDecoding) {
     };
     const StreamParams params = {.widthInMbs = 8};
     EXPECT_EQ(u32{VID_NO_PICTURE}, probe(WriteParamSets(params)));
-    EXPECT_EQ(0u, probe(WritePicture(params, {.type = 'I', .idr = true})));
+    EXPECT_EQ(0u, probe(WritePicture(params, {.type = 'I', .level = 128, .idr = true})));
     EXPECT_EQ(128, width);
     EXPECT_EQ(16 * params.heightInMbs, height);
 }

@@ -1,8 +1,8 @@
 // Marking, reference lists, picture order count and output order, told by the grey levels of flat pictures.
 #include <gtest/gtest.h>
 
-#include "support/damage.h"
 #include "stream_writer.h"
+#include "support/damage.h"
 
 namespace orv {
 namespace {
