@@ -26,7 +26,8 @@ class LongRun : public testing::Test {
     void Watch(const StreamFormat& format, Size largest, const NextStretch& next) {
         constexpr Size kShown = {64, 48};
         const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 3};
-        const s32 rounds = Tries(48);
+        constexpr s32 kUsualRounds = 48;
+        const s32 rounds = Tries(kUsualRounds);
         Viewer viewer(format, largest, kShown);
         viewer.param.tCodec.ptExtension = format.decodesInParallel ? &threads : nullptr;
         ASSERT_EQ(0u, viewer.Open());
@@ -49,8 +50,10 @@ class LongRun : public testing::Test {
             viewer.pictures.clear();
             if (round == rounds / 2) halfWayKilobytes_ = ProcessStatus("VmRSS:");
         }
-#ifndef __SANITIZE_ADDRESS__  // which keeps what was freed
+        // Sanitizers keep what was freed, and a short run has not met its largest pictures half way.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
         constexpr s64 kSlackKilobytes = 8192;
+        if (rounds < kUsualRounds) return;
         EXPECT_LT(ProcessStatus("VmRSS:"), halfWayKilobytes_ + kSlackKilobytes);
 #endif
     }
