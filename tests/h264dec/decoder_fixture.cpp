@@ -1,28 +1,11 @@
 #include "decoder_fixture.h"
 
+#include "support/decoder_host.h"
+
 namespace orv {
 
 std::vector<Bytes> SplitAccessUnits(const Bytes& stream) {
-    std::vector<Bytes> units;
-    bool hasSlice = false;
-    size_t start = 0;
-    for (size_t i = 0; i + 4 < stream.size(); ++i) {
-        if (stream[i] != 0 || stream[i + 1] != 0 || stream[i + 2] != 1) continue;
-        const int type = stream[i + 3] & 31;
-        const bool isSlice = type == 1 || type == 5;
-        const bool firstSlice = isSlice && (stream[i + 4] & 0x80);  // first_mb_in_slice 0
-        if (hasSlice && (firstSlice || (type >= 6 && type <= 9) || type == 26)) {
-            const size_t end = i > 0 && stream[i - 1] == 0 ? i - 1 : i;
-            units.emplace_back(stream.begin() + static_cast<ptrdiff_t>(start),
-                               stream.begin() + static_cast<ptrdiff_t>(end));
-            start = end;
-            hasSlice = false;
-        }
-        hasSlice |= isSlice;
-        i += 2;
-    }
-    units.emplace_back(stream.begin() + static_cast<ptrdiff_t>(start), stream.end());
-    return units;
+    return test::CutStream(*FindFormat(".264"), stream);
 }
 
 namespace {

@@ -1,7 +1,6 @@
 // Drives the H.264 decoder through its operations and collects its pictures.
 #pragma once
 
-#include <filesystem>
 #include <vector>
 
 #include "support/codec_instance.h"
@@ -12,11 +11,6 @@ using Bytes = std::vector<u8>;
 
 // Cuts a byte stream into access units, each of which is one input for a decoder.
 std::vector<Bytes> SplitAccessUnits(const Bytes& stream);
-
-// The one sample stream that the decoder refuses.
-inline bool IsMbaffStream(const std::filesystem::path& stream) {
-    return stream.stem() == "real-interlaced_crop";
-}
 
 struct DecodedPicture {
     s32 width;
