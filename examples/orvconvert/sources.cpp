@@ -137,9 +137,8 @@ class DecodedSource : public PictureSource {
 
     // MPEG-2 pictures come in decoding order: one that is no B picture is shown when the next such one has come.
     std::optional<Picture> NextShown() {
-        constexpr int32_t kMpeg2TypeB = 3;
         while (const std::optional<Picture> decoded = NextDecoded()) {
-            if (pictureType_ == kMpeg2TypeB) return decoded;
+            if (pictureType_ == VID_PICTURE_MPEG2_B) return decoded;
             held_.resize(picture_.size());
             held_.swap(picture_);
             if (const std::optional<Picture> shown = std::exchange(heldPicture_, decoded)) return shown;

@@ -60,6 +60,7 @@ enum {
 
 /* Picture types that Process reports */
 enum { VID_PICTURE_I = 1, VID_PICTURE_P = 2, VID_PICTURE_SKIPPED = 3, VID_PICTURE_NONE = 4, VID_PICTURE_B = 5 };
+enum { VID_PICTURE_MPEG2_B = 3 }; /* the MPEG-2 decoder reports the stream's own type */
 
 /* VideoUnitDecoderProcess: no error, but no picture came out of this call. */
 #define VID_NO_PICTURE 1u
@@ -600,8 +601,8 @@ typedef struct VidDecOutput {
  * comes out as 800x600. In both formats a damaged picture fails, may be written in part, and is not predicted from.
  *
  * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE.
- * Pictures come in decoding order, and B pictures have the type 3: a host shows those at once, and every other when the
- * next that is no B picture has come. A picture with damaged slices is delivered without an error. MPEG-1, scalable
+ * Pictures come in decoding order: a host shows those of the type VID_PICTURE_MPEG2_B at once, and every other
+ * when the next of its kind has come. A picture with damaged slices is delivered without an error. MPEG-1, scalable
  * streams and sizes that are no multiple of 16 (1080 lines too) are refused. 4:2:2 and 4:4:4 come out as 4:2:0, but
  * need a largest picture of 4/3 and of twice their own area.
  *

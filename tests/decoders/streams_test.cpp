@@ -28,9 +28,8 @@ void ExpectAmongSums(const std::vector<std::string>& sums, const DecoderHost& ho
 
 // MPEG-2 pictures come in decoding order: each that is no B picture moves behind the B pictures that follow it.
 std::vector<HostPicture> InDisplayOrder(std::vector<HostPicture> pictures) {
-    constexpr s32 kMpeg2TypeB = 3;
     for (size_t i = 1; i < pictures.size(); ++i)
-        if (pictures[i].type == kMpeg2TypeB) std::swap(pictures[i - 1], pictures[i]);
+        if (pictures[i].type == VID_PICTURE_MPEG2_B) std::swap(pictures[i - 1], pictures[i]);
     return pictures;
 }
 

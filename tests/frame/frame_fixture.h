@@ -9,20 +9,11 @@
 
 #include "fake_codec.h"
 #include "orvcodec/orvcodec.h"
+#include "support/error_names.h"
 
 namespace orv {
 
-inline std::string EncoderErrorName(uint32_t code) {
-    char name[100] = "";
-    VideoUnitEncoderAnalyzeErrorCode(nullptr, code, sizeof(name), name);
-    return name;
-}
-
-inline std::string DecoderErrorName(uint32_t code) {
-    char name[100] = "";
-    VideoUnitDecoderAnalyzeErrorCode(nullptr, code, sizeof(name), name);
-    return name;
-}
+using test::DecoderErrorName, test::EncoderErrorName;
 
 class FrameTest : public testing::TestWithParam<const char*> {
  protected:

@@ -5,6 +5,7 @@
 
 #include "h264enc/include/errors.h"
 #include "h264enc/recorder.h"
+#include "support/error_names.h"
 
 namespace orv::h264enc {
 namespace {
@@ -14,9 +15,7 @@ const VidEncoderOps& Operations() {
 }
 
 std::string NameOf(u32 code) {
-    char name[64] = "";
-    Operations().AnalyzeErrorCode(code, sizeof(name), name);
-    return name;
+    return test::ErrorName(Operations().AnalyzeErrorCode, code);
 }
 
 // Opens and closes in an arena of this size.

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "fixture.h"
+#include "support/error_names.h"
 
 namespace orv::h265enc {
 namespace {
@@ -36,9 +37,7 @@ const VidEncoderOps& Operations() {
 
 // The name of a code, without what all have in common.
 std::string NameOf(u32 code) {
-    char name[100] = "ERR_VID_H265ENC_";
-    if (code != 0) Operations().AnalyzeErrorCode(code, sizeof(name), name);
-    return name + std::strlen("ERR_VID_H265ENC_");
+    return test::ErrorName(Operations().AnalyzeErrorCode, code, "H265ENC_");
 }
 
 TEST(H265EncModule, RefusesBadRecordsByName) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "jpeg_support.h"
+#include "support/error_names.h"
 #include "support/stream_files.h"
 
 namespace orv {
@@ -174,9 +175,9 @@ TEST(JpegDecoder, HeadersThatItRefuses) {
         test::CodecInstance decoder(JPEG_DEC, test::JpegDecParam(16, 16));
         Bytes damaged(file);
         damaged[Find(file, test.marker) + test.offset] = test.value;
-        char name[100] = "";
-        decoder.operations.AnalyzeErrorCode(DecodeJpeg(decoder, damaged, picture).result, sizeof name, name);
-        EXPECT_STREQ(test.error, name) << int{test.marker} << " + " << test.offset;
+        const u32 answer = DecodeJpeg(decoder, damaged, picture).result;
+        EXPECT_EQ(test.error, test::ErrorName(decoder.operations.AnalyzeErrorCode, answer))
+            << int{test.marker} << " + " << test.offset;
         EXPECT_EQ(0u, DecodeJpeg(decoder, file, picture).result);
     }
 

@@ -4,6 +4,7 @@
 
 #include "jpeg_support.h"
 #include "jpegenc/include/jpeg_encoder.h"
+#include "support/error_names.h"
 #include "support/stream_files.h"
 
 namespace orv {
@@ -92,9 +93,8 @@ TEST(JpegEncoder, OperationsAndTheirAnswers) {
     s32 width = 64;
     for (const auto& test : kCases) {
         const VidEncParam param = test::JpegEncParam(test.width, test.height, test.quality);
-        char name[100] = "";
-        operations.AnalyzeErrorCode(operations.SetParam(encoder.handle, &param), sizeof name, name);
-        EXPECT_STREQ(test.answer, name);
+        EXPECT_EQ(test.answer,
+                  test::ErrorName(operations.AnalyzeErrorCode, operations.SetParam(encoder.handle, &param)));
         if (!*test.answer) width = test.width;
         VidEncParam status = {};
         EXPECT_EQ(0u, operations.GetStatus(encoder.handle, &status));

@@ -3,17 +3,12 @@
 
 #include "orvconvert/encoder_record.h"
 #include "support/decoder_host.h"
+#include "support/error_names.h"
 #include "support/scenes.h"
 
 namespace orv::test {
 
 inline constexpr const char* kEncodedEndings[] = {".264", ".265", ".m4v", ".263", ".m2v", ".jpg"};
-
-inline std::string EncoderErrorName(u32 code) {
-    char name[200] = "";
-    VideoUnitEncoderAnalyzeErrorCode(nullptr, code, sizeof name, name);
-    return name;
-}
 
 inline VidPictureDesc Desc(u32 layout, Size size) {
     return {layout, VID_IMAGE_FRAME, size.width, size.height, size.width, size.width / 2};

@@ -2,6 +2,7 @@
 #include "insides.h"
 #include "mpeg4enc/include/errors.h"
 #include "support/encoder_params.h"
+#include "support/error_names.h"
 
 namespace orv::test {
 namespace {
@@ -15,9 +16,7 @@ VidEncParam Record(const EncoderInsides& insides, s32 width, s32 height) {
 }
 
 std::string NameOf(const EncoderInsides& insides, u32 code) {
-    char name[100] = "";
-    insides.module->operations->AnalyzeErrorCode(code, sizeof(name), name);
-    return name;
+    return test::ErrorName(insides.module->operations->AnalyzeErrorCode, code);
 }
 
 TEST(MpegEncoders, RefuseBadRecordsByName) {

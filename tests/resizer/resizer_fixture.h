@@ -10,6 +10,7 @@
 
 #include "imagelib/include/img_resizer.h"
 #include "imagelib/source/common/img_resizer/resizer_picture.h"
+#include "support/error_names.h"
 
 namespace orv::test {
 
@@ -124,9 +125,7 @@ class TestResizer {
 };
 
 inline std::string ErrorName(u32 code) {
-    char name[100] = "";
-    ImgResizerAnalyzeErrorCode(code, sizeof(name), name);
-    return std::string(name).substr(0, 16) == "ERR_IMG_RESIZER_" ? name + 16 : name;
+    return test::ErrorName(ImgResizerAnalyzeErrorCode, code, "ERR_IMG_RESIZER_");
 }
 
 inline TestPicture Resize(const ImgResizerParam& param, TestPicture& source, u8 background = 0) {

@@ -93,7 +93,7 @@ TEST(ResizerParam, ProcessRefusesBadPictures) {
 TEST(ResizerParam, NamesItsErrorsAndVersion) {
     EXPECT_EQ("SELF_INIT_POINTER", ErrorName(0xC6A00001));
     EXPECT_EQ("END", ErrorName(0xC6A00038));
-    EXPECT_EQ("", ErrorName(0xC6A00039));
+    EXPECT_TRUE(ErrorName(0xC6A00039).starts_with("unnamed"));
     char text[100];
     s32 length = 0;
     ASSERT_EQ(0u, ImgResizerGetVersion(text, sizeof(text), &length));

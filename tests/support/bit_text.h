@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "support/codec_instance.h"
+#include "support/error_names.h"
 
 namespace orv::test {
 
@@ -86,11 +87,7 @@ class TextDecoder : public CodecInstance<VidDecoderOps> {
 
     // The answer by name: empty for success, "NO_PICTURE", or an error without the module's prefix.
     std::string NameOf(u32 answer) const {
-        if (answer <= VID_NO_PICTURE) return answer ? "NO_PICTURE" : "";
-        char buffer[100] = "";
-        EXPECT_EQ(0u, operations.AnalyzeErrorCode(answer, sizeof buffer, buffer));
-        const std::string name = buffer;
-        return name.substr(name.find("DEC_") + 4);
+        return answer == VID_NO_PICTURE ? "NO_PICTURE" : ErrorName(operations.AnalyzeErrorCode, answer, "DEC_");
     }
 
     std::string Decode(const std::string& text, u32 flags = 0) { return Decode(BytesOf(text), flags); }

@@ -4,6 +4,7 @@
 
 #include "common/nal/nal_escape.h"
 #include "runtime/include/dec_workers.h"
+#include "support/error_names.h"
 
 namespace orv::svac2dec {
 namespace {
@@ -131,9 +132,7 @@ std::string Decoder::Process(VidDecInput input) {
     picture.assign(buffer_.begin(), buffer_.begin() + output.l32Width * output.l32Height * 3 / 2);
     if (result == 0) return output.l32PictureType == VID_PICTURE_I ? "I" : "P";
     if (result == VID_NO_PICTURE) return "";
-    char name[100] = {};
-    EXPECT_EQ(0u, instance_.operations.AnalyzeErrorCode(result, sizeof name, name));
-    return std::string(name).substr(sizeof "ERR_VID_SVAC2DEC");
+    return test::ErrorName(instance_.operations.AnalyzeErrorCode, result, "SVAC2DEC_");
 }
 
 }  // namespace orv::svac2dec

@@ -6,6 +6,7 @@
 #include "runtime/include/dec_workers.h"
 #include "stream_writer.h"
 #include "support/codec_instance.h"
+#include "support/error_names.h"
 #include "support/stream_files.h"
 #include "svacdec/include/errors.h"
 
@@ -77,9 +78,7 @@ class Host {
         const u32 answer = codec_->Process(input, output);
         if (output.l32Width > 0) pictures.push_back(Describe());
         if (answer == 0 || answer == VID_NO_PICTURE) return answer;
-        char name[100];
-        codec_->operations.AnalyzeErrorCode(answer, sizeof name, name);
-        errors.push_back(std::strstr(name, "SVACDEC_") + std::strlen("SVACDEC_"));
+        errors.push_back(test::ErrorName(codec_->operations.AnalyzeErrorCode, answer, "SVACDEC_"));
         return answer;
     }
 
