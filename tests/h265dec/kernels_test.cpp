@@ -1,6 +1,8 @@
 // Every slot that a processor level replaces, against its portable kernel.
 #include "h265dec/include/kernels.h"
 
+#include <functional>
+
 #include "support/kernel_harness.h"
 
 namespace orv::h265dec {
@@ -11,14 +13,21 @@ using Table = H265DecKernelTable;
 
 constexpr s32 kStride = 96;
 
-template <class Kernel, class Body>
-void CompareSlot(const char* name, Kernel Table::*slot, Body body, u32 runs = 60) {
-    Table portable, sse2, ssse3;
-    H265DecInitPortableFunctions(portable);
-    H265DecInitSSE2Functions(sse2 = portable);
-    H265DecInitSSSE3Functions(ssse3 = sse2);
-    if (sse2.*slot != portable.*slot) test::CompareKernels(name, portable.*slot, sse2.*slot, VID_CPU_SSE2, body, runs);
-    if (ssse3.*slot != sse2.*slot) test::CompareKernels(name, portable.*slot, ssse3.*slot, VID_CPU_SSSE3, body, runs);
+// The slot is a member of the table, or a function that picks an entry from it.
+template <class Slot, class Body>
+void CompareSlot(const char* name, Slot slot, Body body, u32 runs = 60) {
+    Table table;
+    H265DecInitPortableFunctions(table);
+    const auto portable = std::invoke(slot, table);
+    for (const auto& [level, install] : {std::pair{VID_CPU_SSE2, &H265DecInitSSE2Functions},
+                                         {VID_CPU_SSSE3, H265DecInitSSSE3Functions},
+                                         {VID_CPU_SSE41, H265DecInitSSE4Functions}}) {
+        if (!(VidCpuDetect() & level)) return;
+        const auto before = std::invoke(slot, table);
+        install(table);
+        const auto faster = std::invoke(slot, table);
+        if (faster != before) test::CompareKernels(name, portable, faster, level, body, runs);
+    }
 }
 
 // The sizes of prediction units, and planes for them with room for all taps.
@@ -87,13 +96,18 @@ TEST(H265DecKernels, Weighting) {
         Unit unit(run);
         kernel(unit.Result<u8>(), kStride, unit.SecondPass(), unit.SecondPass(), kStride, unit.width, unit.height);
     });
-    CompareSlot("weights", &Table::H265DecAddWeightBi, [](auto kernel, KernelRun& run) {
+    const auto weight = [](KernelRun& run) {
+        return H265DecWpEntry{static_cast<s16>(run.Number(-128, 255)), static_cast<s16>(run.Number(-128, 127))};
+    };
+    CompareSlot("one weight", &Table::H265DecAddWeightUni, [&](auto kernel, KernelRun& run) {
         Unit unit(run);
-        const auto weight = [&] {
-            return h265::Weight{static_cast<s16>(run.Number(-128, 255)), static_cast<s16>(run.Number(-128, 127))};
-        };
+        kernel(unit.Result<u8>(), kStride, unit.SecondPass(), kStride, unit.width, unit.height, weight(run),
+               run.Number(0, 7));
+    });
+    CompareSlot("two weights", &Table::H265DecAddWeightBi, [&](auto kernel, KernelRun& run) {
+        Unit unit(run);
         kernel(unit.Result<u8>(), kStride, unit.SecondPass(), unit.SecondPass(), kStride, unit.width, unit.height,
-               weight(), weight(), run.Number(0, 7));
+               weight(run), weight(run), run.Number(0, 7));
     });
 }
 
@@ -122,20 +136,40 @@ TEST(H265DecKernels, Residuals) {
     CompareSlot("levels 32", &Table::H265DecDeQuant32x32, kLevels<32>);
     CompareSlot("add", &Table::H265DecRecognizer, [](auto kernel, KernelRun& run) {
         const s32 size = run.Pick({4, 8, 16, 32});
-        kernel(run.Output<u8>(size * kStride), kStride, run.Input<s16>(size * size), size);
+        kernel(run.Output<u8>(size * kStride), kStride, run.Input<u8>(size * 40), 40, run.Input<s16>(size * size),
+               size);
     });
 }
 
+h265::IntraReferences& References(u8* bytes) {
+    return *reinterpret_cast<h265::IntraReferences*>(bytes);
+}
+
 TEST(H265DecKernels, IntraPrediction) {
-    CompareSlot(
-        "angular", &Table::H265DecIntraPredAng,
-        [](auto kernel, KernelRun& run) {
-            const auto* references =
-                reinterpret_cast<h265::IntraReferences*>(run.Input<u8>(sizeof(h265::IntraReferences)));
-            kernel(run.Output<u8>(32 * 32), 32, *references, run.Number(2, 5), run.Number(2, 34),
-                   run.Number(0, 1) == 1);
-        },
-        400);
+    constexpr size_t kBytes = sizeof(h265::IntraReferences);
+    for (s32 log2Size = 2; log2Size <= 5; ++log2Size) {
+        const auto entry = [=](auto entries) {
+            return [=](const Table& table) { return (table.*entries)[log2Size - 2]; };
+        };
+        const auto predict = [=](auto kernel, KernelRun& run) {
+            kernel(run.Output<u8>(32 * 40), 40, References(run.Input<u8>(kBytes)), log2Size);
+        };
+        CompareSlot("planar", entry(&Table::H265DecIntraPredPlanarTable), predict);
+        CompareSlot("DC", entry(&Table::H265DecIntraPredDCTable), predict);
+        CompareSlot(
+            "angular", entry(&Table::H265DecIntraPredAngTable),
+            [=](auto kernel, KernelRun& run) {
+                kernel(run.Output<u8>(32 * 40), 40, References(run.Input<u8>(kBytes)), log2Size, run.Number(2, 34),
+                       run.Number(0, 1) == 1);
+            },
+            200);
+        CompareSlot("smoothing", &Table::H265DecInitRefLuma, [=](auto kernel, KernelRun& run) {
+            h265::IntraReferences& lines = References(run.Input<u8>(kBytes));
+            for (u8* line : {lines.above, lines.left})  // straight enough, or just not
+                line[32] = ClipU8((line[0] + line[64]) / 2 + run.Number(-4, 4));
+            kernel(std::ref(References(run.Output<u8>(kBytes))), lines, log2Size, run.Number(0, 3) > 0);
+        });
+    }
     CompareSlot("transpose", &Table::H265DecIntraPredictTranspose, [](auto kernel, KernelRun& run) {
         kernel(run.Output<u8>(32 * 40), 40, run.Input<u8>(32 * 32), 32, run.Pick({4, 8, 16, 32}));
     });

@@ -23,19 +23,19 @@ struct EdgeSide {
     void Move(s32 i, s32 by, s32 limit) const { first[i * step] = ClipU8((*this)[i] + Clip3(-limit, limit, by)); }
 };
 
-inline void FilterSideStrongly(EdgeSide side, s32 across0, s32 across1, s32 tc) {
+inline void PelFilterLuma_Strong(EdgeSide side, s32 across0, s32 across1, s32 tc) {
     const s32 s0 = side[0], s1 = side[1], s2 = side[2], s3 = side[3], inner = s1 + s0 + across0;
     side.Move(0, ((s2 + 2 * inner + across1 + 4) >> 3) - s0, 2 * tc);
     side.Move(1, ((s2 + inner + 2) >> 2) - s1, 2 * tc);
     side.Move(2, ((2 * s3 + 3 * s2 + inner + 4) >> 3) - s2, 2 * tc);
 }
 
-inline void FilterSideWeakly(EdgeSide side, s32 delta, bool second, s32 tc) {
+inline void PelFilterLuma_Weak(EdgeSide side, s32 delta, bool second, s32 tc) {
     if (second) side.Move(1, (((side[2] + side[0] + 1) >> 1) - side[1] + delta) >> 1, tc >> 1);
     side.Move(0, delta, tc);
 }
 
-inline void FilterLumaSegment(u8* edge, ptrdiff_t across, ptrdiff_t along, s32 beta, s32 tc) {
+inline void PelFilterLuma(u8* edge, ptrdiff_t across, ptrdiff_t along, s32 beta, s32 tc) {
     const auto p = [=](s32 line) { return EdgeSide{edge + line * along - across, -across}; };
     const auto q = [=](s32 line) { return EdgeSide{edge + line * along, across}; };
     const s32 bendP = p(0).Bend() + p(3).Bend(), bendQ = q(0).Bend() + q(3).Bend();
@@ -51,11 +51,11 @@ inline void FilterLumaSegment(u8* edge, ptrdiff_t across, ptrdiff_t along, s32 b
         const s32 p0 = p(line)[0], p1 = p(line)[1], q0 = q(line)[0], q1 = q(line)[1];
         const s32 delta = (9 * (q0 - p0) - 3 * (q1 - p1) + 8) >> 4;
         if (strong) {
-            FilterSideStrongly(p(line), q0, q1, tc);
-            FilterSideStrongly(q(line), p0, p1, tc);
+            PelFilterLuma_Strong(p(line), q0, q1, tc);
+            PelFilterLuma_Strong(q(line), p0, p1, tc);
         } else if (std::abs(delta) < 10 * tc) {
-            FilterSideWeakly(p(line), Clip3(-tc, tc, delta), bendP < smoothSide, tc);
-            FilterSideWeakly(q(line), -Clip3(-tc, tc, delta), bendQ < smoothSide, tc);
+            PelFilterLuma_Weak(p(line), Clip3(-tc, tc, delta), bendP < smoothSide, tc);
+            PelFilterLuma_Weak(q(line), -Clip3(-tc, tc, delta), bendQ < smoothSide, tc);
         }
     }
 }
@@ -63,8 +63,8 @@ inline void FilterLumaSegment(u8* edge, ptrdiff_t across, ptrdiff_t along, s32 b
 template <bool kVerticalEdge>
 void FilterLumaEdge(u8* edge, ptrdiff_t stride, s32 beta, s32 tc0, s32 tc1) {
     const ptrdiff_t across = kVerticalEdge ? 1 : stride, along = kVerticalEdge ? stride : 1;
-    FilterLumaSegment(edge, across, along, beta, tc0);
-    FilterLumaSegment(edge + 4 * along, across, along, beta, tc1);
+    PelFilterLuma(edge, across, along, beta, tc0);
+    PelFilterLuma(edge + 4 * along, across, along, beta, tc1);
 }
 
 inline void FilterChromaLine(u8* edge, ptrdiff_t across, s32 tc) {

@@ -3,6 +3,9 @@
 
 #include "common/h265/edge_filters.h"
 #include "common/simd/transpose.h"
+#ifdef __SSSE3__
+#include <tmmintrin.h>
+#endif
 
 namespace orv::h265 {
 namespace {
@@ -22,7 +25,11 @@ inline Lines EveryLine(s32 value) {
     return AsLines(_mm_set1_epi16(static_cast<s16>(value)));
 }
 inline Lines Abs(Lines value) {
+#ifdef __SSSE3__
+    return AsLines(_mm_abs_epi16(AsVector(value)));
+#else
     return AsLines(_mm_max_epi16(AsVector(value), AsVector(-value)));
+#endif
 }
 inline Lines Limit(Lines value, Lines limit) {
     return AsLines(_mm_max_epi16(_mm_min_epi16(AsVector(value), AsVector(limit)), AsVector(-limit)));
@@ -42,14 +49,14 @@ inline Lines OuterLines(Lines value) {
 }
 
 // Lines whose limit is 0 stay, in both of these.
-inline void FilterSideStrongly(Lines (&side)[4], Lines across0, Lines across1, Lines limit) {
+inline void PelFilterLuma_Strong(Lines (&side)[4], Lines across0, Lines across1, Lines limit) {
     const Lines s2 = side[2], inner = side[1] + side[0] + across0;
     side[0] += Limit(((s2 + 2 * inner + across1 + 4) >> 3) - side[0], limit);
     side[1] += Limit(((s2 + inner + 2) >> 2) - side[1], limit);
     side[2] += Limit(((2 * side[3] + 3 * s2 + inner + 4) >> 3) - s2, limit);
 }
 
-inline void FilterSideWeakly(Lines (&side)[4], Lines delta, Lines secondLimit) {
+inline void PelFilterLuma_Weak(Lines (&side)[4], Lines delta, Lines secondLimit) {
     side[1] += Limit((((side[2] + side[0] + 1) >> 1) - side[1] + delta) >> 1, secondLimit);
     side[0] += delta;
 }
@@ -69,11 +76,11 @@ inline void FilterSideWeakly(Lines (&side)[4], Lines delta, Lines secondLimit) {
     const Lines delta = (9 * (q0 - p0) - 3 * (q1 - p1) + 8) >> 4;
     const Lines weakTc = tc & filtered & ~strong & (Abs(delta) < 10 * tc);
     const Lines smoothSide = EveryLine((beta + (beta >> 1)) >> 3);
-    FilterSideWeakly(p, Limit(delta, weakTc), (weakTc >> 1) & (bendP < smoothSide));
-    FilterSideWeakly(q, -Limit(delta, weakTc), (weakTc >> 1) & (bendQ < smoothSide));
+    PelFilterLuma_Weak(p, Limit(delta, weakTc), (weakTc >> 1) & (bendP < smoothSide));
+    PelFilterLuma_Weak(q, -Limit(delta, weakTc), (weakTc >> 1) & (bendQ < smoothSide));
     if (Any(strong)) {
-        FilterSideStrongly(p, q0, q1, 2 * tc & strong);
-        FilterSideStrongly(q, p0, p1, 2 * tc & strong);
+        PelFilterLuma_Strong(p, q0, q1, 2 * tc & strong);
+        PelFilterLuma_Strong(q, p0, p1, 2 * tc & strong);
     }
     return true;
 }

@@ -1,4 +1,4 @@
-// The forms of interpolation.h: those that read the intermediate for files with SSE2 or later instructions, those that
+// The forms of interpolation.h: those that read the intermediate for files with SSE2 or later instructions, most that
 // read samples for SSSE3. They write the block alone, and read up to 12 elements beyond the last tap of a row.
 #pragma once
 
@@ -45,6 +45,24 @@ template <class Out, class In, class Eight>
         });
     if (width & 8) strip(x, [&](Out* out, const In* in) { StoreWords(out, eight(in), 8); });
     if (width & 7) strip(width & ~7, [&](Out* out, const In* in) { StoreWords(out, eight(in), width & 7); });
+}
+
+inline Vector LessOffset(Vector words) {
+    return _mm_sub_epi16(words, _mm_set1_epi16(kIntermediateOffset));
+}
+
+// FilterToIntermediate for chroma, without the byte products of SSSE3.
+inline void FilterChromaToIntermediateSse2(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
+                                           s32 height, s32 fraction) {
+    Vector factors[kChromaTaps];
+    for (s32 k = 0; k < kChromaTaps; ++k)
+        factors[k] = _mm_set1_epi16(kChromaFilter[fraction][k]);
+    FilterStrips(dst, dstStride, src - 1, srcStride, width, height, [&](const u8* in) {
+        Vector sums = _mm_setzero_si128();
+        for (s32 k = 0; k < kChromaTaps; ++k)
+            sums = _mm_add_epi16(sums, _mm_mullo_epi16(LowWords(Load8(in + k)), factors[k]));
+        return LessOffset(sums);
+    });
 }
 
 // Still to be clipped.
@@ -183,9 +201,8 @@ template <s32 kTaps>
 void FilterToIntermediateSimd(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width, s32 height,
                               s32 fraction) {
     const ByteFilter<kTaps> filter(fraction);
-    FilterStrips(dst, dstStride, src - (kTaps / 2 - 1), srcStride, width, height, [&](const u8* in) {
-        return _mm_sub_epi16(filter.Horizontal(in), _mm_set1_epi16(kIntermediateOffset));
-    });
+    FilterStrips(dst, dstStride, src - (kTaps / 2 - 1), srcStride, width, height,
+                 [&](const u8* in) { return LessOffset(filter.Horizontal(in)); });
 }
 
 #endif

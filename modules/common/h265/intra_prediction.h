@@ -60,14 +60,21 @@ inline void SmoothLine(u8* __restrict out, const u8* line, s32 length, bool stra
     out[length] = line[length];
 }
 
-// With strongSmoothing the nearly straight lines of a 32x32 block become straight.
-inline void SmoothReferences(IntraReferences& out, const IntraReferences& in, s32 log2Size, bool strongSmoothing) {
+// The frame of both forms of the smoothing; smoothLine is called like SmoothLine.
+template <class Line>
+[[gnu::always_inline]] inline void SmoothBothLines(IntraReferences& out, const IntraReferences& in, s32 log2Size,
+                                                   bool strongSmoothing, Line smoothLine) {
     const auto nearlyStraight = [](const u8* line) { return std::abs(line[0] + line[64] - 2 * line[32]) < 8; };
     const bool straight = strongSmoothing && log2Size == 5 && nearlyStraight(in.above) && nearlyStraight(in.left);
-    SmoothLine(out.above, in.above, 2 << log2Size, straight);
-    SmoothLine(out.left, in.left, 2 << log2Size, straight);
+    smoothLine(out.above, in.above, 2 << log2Size, straight);
+    smoothLine(out.left, in.left, 2 << log2Size, straight);
     out.above[0] = out.left[0] =
         straight ? in.above[0] : static_cast<u8>((in.left[1] + 2 * in.above[0] + in.above[1] + 2) >> 2);
+}
+
+// With strongSmoothing the nearly straight lines of a 32x32 block become straight.
+inline void SmoothReferences(IntraReferences& out, const IntraReferences& in, s32 log2Size, bool strongSmoothing) {
+    SmoothBothLines(out, in, log2Size, strongSmoothing, SmoothLine);
 }
 
 // Calls form.template operator()<kLog2Size>(), so that the compiler knows the size.

@@ -1,5 +1,5 @@
-// The forms of intra_prediction.h that beat the compiler's: the transposition for files with SSE2 or later
-// instructions, the angular modes for SSSE3.
+// The forms of intra_prediction.h for files with SSE2 or later instructions; those of the angular modes for SSSE3.
+// The forms for one size fit the same slots as those for all, and do not look at log2Size.
 #pragma once
 
 #include "common/h265/intra_prediction.h"
@@ -13,6 +13,88 @@ namespace orv::h265 {
 namespace {
 
 using namespace simd;
+
+// (a + 2b + c + 2) >> 2 in bytes: the mean of a and c is rounded down, that with b up.
+inline Vector ThreeTaps(Vector a, Vector b, Vector c) {
+    return _mm_avg_epu8(_mm_sub_epi8(_mm_avg_epu8(a, c), _mm_and_si128(_mm_xor_si128(a, c), Bytes(1))), b);
+}
+
+inline Vector CountFromOne() {
+    return _mm_setr_epi16(1, 2, 3, 4, 5, 6, 7, 8);
+}
+
+inline Vector EveryWord(s32 value) {
+    return _mm_set1_epi16(static_cast<s16>(value));
+}
+
+// The 64 samples behind the corner, on the straight line from it to the last.
+inline void StraightenLineSimd(u8* out, const u8* line) {
+    const Vector slope = EveryWord(line[64] - line[0]);
+    Vector sums = _mm_add_epi16(EveryWord(64 * line[0] + 32), _mm_mullo_epi16(CountFromOne(), slope));
+    for (s32 i = 1; i <= 64; i += 8, sums = _mm_add_epi16(sums, _mm_slli_epi16(slope, 3)))
+        Store8(out + i, _mm_packus_epi16(_mm_srli_epi16(sums, 6), sums));
+}
+
+inline void SmoothLineSimd(u8* out, const u8* line, s32 length, bool straight) {
+    if (straight) return StraightenLineSimd(out, line);
+    if (length == 8) Store8(out + 1, ThreeTaps(Load8(line), Load8(line + 1), Load8(line + 2)));
+    for (s32 i = 0; i + 16 <= length; i += 16)
+        Store16(out + i + 1, ThreeTaps(Load16(line + i), Load16(line + i + 1), Load16(line + i + 2)));
+    out[length] = line[length];
+}
+
+inline void SmoothReferencesSimd(IntraReferences& out, const IntraReferences& in, s32 log2Size, bool strongSmoothing) {
+    SmoothBothLines(out, in, log2Size, strongSmoothing, SmoothLineSimd);
+}
+
+// In groups of eight columns, whose sums lack only the share of the left column.
+template <s32 kLog2Size>
+void PlanarBlockSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32) {
+    constexpr s32 kSize = 1 << kLog2Size, kGroups = (kSize + 7) / 8, kWidth = std::min(kSize, 16);
+    const Vector right = EveryWord(references.above[1 + kSize]), bottom = EveryWord(references.left[1 + kSize]);
+    Vector sums[kGroups], steps[kGroups], leftWeights[kGroups];
+    for (s32 i = 0; i < kGroups; ++i) {
+        const Vector above = LowWords(Load8(references.above + 1 + 8 * i));
+        const Vector rightWeights = _mm_add_epi16(CountFromOne(), EveryWord(8 * i));
+        sums[i] = _mm_add_epi16(_mm_add_epi16(_mm_slli_epi16(above, kLog2Size), EveryWord(kSize)),
+                                _mm_mullo_epi16(rightWeights, right));
+        steps[i] = _mm_sub_epi16(bottom, above);
+        leftWeights[i] = _mm_sub_epi16(EveryWord(kSize), rightWeights);
+    }
+    for (s32 y = 0; y < kSize; ++y, dst += stride) {
+        const Vector left = EveryWord(references.left[1 + y]);
+        const auto next = [&](s32 i) {
+            sums[i] = _mm_add_epi16(sums[i], steps[i]);
+            return _mm_srli_epi16(_mm_add_epi16(sums[i], _mm_mullo_epi16(leftWeights[i], left)), kLog2Size + 1);
+        };
+        for (s32 i = 0; i < kGroups; i += 2) {
+            const Vector first = next(i);
+            StoreRow<kWidth>(dst + 8 * i, _mm_packus_epi16(first, kGroups > 1 ? next(i + 1) : first));
+        }
+    }
+}
+
+template <s32 kLog2Size>
+void DcBlockSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32) {
+    constexpr s32 kSize = 1 << kLog2Size, kWidth = std::min(kSize, 16);
+    Vector sums = _mm_cvtsi32_si128(kSize);
+    for (s32 x = 1; x <= kSize; x += kWidth) {
+        sums = AddSad(sums, LoadRow<kWidth>(references.above + x), _mm_setzero_si128());
+        sums = AddSad(sums, LoadRow<kWidth>(references.left + x), _mm_setzero_si128());
+    }
+    const Vector mean = Bytes(static_cast<s32>(SadTotal(sums) >> (kLog2Size + 1)));
+    for (s32 y = 0; y < kSize; ++y, dst += stride)
+        for (s32 x = 0; x < kSize; x += kWidth)
+            StoreRow<kWidth>(dst + x, mean);
+}
+
+inline void IntraPlanarSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32 log2Size) {
+    WithBlockSize(log2Size, [&]<s32 kLog2Size>() { PlanarBlockSimd<kLog2Size>(dst, stride, references, log2Size); });
+}
+
+inline void IntraDcSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32 log2Size) {
+    WithBlockSize(log2Size, [&]<s32 kLog2Size>() { DcBlockSimd<kLog2Size>(dst, stride, references, log2Size); });
+}
 
 inline void TransposeBlockSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 size) {
     if (size == 4) {
@@ -50,12 +132,17 @@ template <s32 kSize>
     }
 }
 
+template <s32 kLog2Size>
+void AngularBlockSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32, s32 mode, bool edgeFilter) {
+    AngularRows<1 << kLog2Size>(
+        dst, stride, references, mode, edgeFilter,
+        [](u8* row, const u8* samples, s32 fraction) { AngularRowSimd<1 << kLog2Size>(row, samples, fraction); });
+}
+
 inline void IntraAngularSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32 log2Size, s32 mode,
                              bool edgeFilter) {
     WithBlockSize(log2Size, [&]<s32 kLog2Size>() {
-        AngularRows<1 << kLog2Size>(
-            dst, stride, references, mode, edgeFilter,
-            [](u8* row, const u8* samples, s32 fraction) { AngularRowSimd<1 << kLog2Size>(row, samples, fraction); });
+        AngularBlockSimd<kLog2Size>(dst, stride, references, log2Size, mode, edgeFilter);
     });
 }
 

@@ -13,6 +13,10 @@ using DequantiseKernel = void(s16* coefficients, const s16* levels, s32 log2Size
 using InverseTransformKernel = void(u8* dst, ptrdiff_t dstStride, const u8* prediction, ptrdiff_t predictionStride,
                                     const s16* coefficients);
 
+// dst = Clip1(prediction + residual), for a square of 4 to 32; dst may be the prediction.
+using AddResidualKernel = void(u8* dst, ptrdiff_t dstStride, const u8* prediction, ptrdiff_t predictionStride,
+                               const s16* residual, s32 size);
+
 constexpr s32 kColumnPassShift = 7, kRowPassShift = 12;
 
 namespace {  // the including file may be compiled for another processor
@@ -25,6 +29,13 @@ inline void Dequantise(s16* coefficients, const s16* levels, s32 log2Size, s32 q
     const s32 scale = kLevelScale[qp % 6] << qp / 6;
     for (s32 i = 0; i < 1 << 2 * log2Size; ++i)
         coefficients[i] = ScaleToWord(levels[i] * scale, log2Size - 1);
+}
+
+inline void AddResidual(u8* dst, ptrdiff_t dstStride, const u8* prediction, ptrdiff_t predictionStride,
+                        const s16* residual, s32 size) {
+    for (s32 y = 0; y < size; ++y, dst += dstStride, prediction += predictionStride, residual += size)
+        for (s32 x = 0; x < size; ++x)
+            dst[x] = ClipU8(prediction[x] + residual[x]);
 }
 
 // Column i of the input becomes row i of the output.
@@ -49,9 +60,7 @@ void InverseTransform(u8* dst, ptrdiff_t dstStride, const u8* prediction, ptrdif
     s16 between[kSize * kSize], residual[kSize * kSize];
     InversePass<kSize, kDst>(between, coefficients, kColumnPassShift);
     InversePass<kSize, kDst>(residual, between, kRowPassShift);
-    for (s32 y = 0; y < kSize; ++y, dst += dstStride, prediction += predictionStride)
-        for (s32 x = 0; x < kSize; ++x)
-            dst[x] = ClipU8(prediction[x] + residual[y * kSize + x]);
+    AddResidual(dst, dstStride, prediction, predictionStride, residual, kSize);
 }
 
 }  // namespace

@@ -16,6 +16,18 @@ inline void DequantiseSimd(s16* coefficients, const s16* levels, s32 log2Size, s
         Store16(coefficients + i, Wide::Pairs(Load16(levels + i), _mm_set1_epi16(1)).Times(factors).Shifted(shift));
 }
 
+inline void AddResidualSimd(u8* dst, ptrdiff_t dstStride, const u8* prediction, ptrdiff_t predictionStride,
+                            const s16* residual, s32 size) {
+    const auto sum = [](Vector samples, Vector words) {
+        return _mm_packus_epi16(_mm_adds_epi16(LowWords(samples), words), words);
+    };
+    for (s32 y = 0; y < size; ++y, dst += dstStride, prediction += predictionStride, residual += size) {
+        if (size == 4) Store4(dst, sum(Load4(prediction), Load8(residual)));
+        for (s32 x = 0; x + 8 <= size; x += 8)
+            Store8(dst + x, sum(Load8(prediction + x), Load16(residual + x)));
+    }
+}
+
 // The inverse transform of in[0], in[kStep], ... in eight lanes, with the half that rounds it. Only the first kTerms
 // are read; the others count 0.
 template <s32 kSize, s32 kTerms, s32 kShift, s32 kStep = 1>

@@ -13,23 +13,31 @@ struct ScanPosition {
     u8 x, y;
 };
 
-// By ScanIndex and log2 of the side, for squares of 1 to 8: of the levels in a group of 4x4, or of a block's groups.
-inline constexpr auto kScans = [] {
-    std::array<std::array<std::array<ScanPosition, 64>, 4>, 3> scans{};
-    for (u32 log2Size = 0; log2Size < 4; ++log2Size) {
-        const u32 size = 1u << log2Size;
-        const auto at = [](u32 x, u32 y) { return ScanPosition{static_cast<u8>(x), static_cast<u8>(y)}; };
-        u32 count = 0;
-        for (u32 line = 0; line < 2 * size; ++line)
-            for (u32 x = 0; x <= line; ++x)
-                if (x < size && line - x < size) scans[kScanDiagonal][log2Size][count++] = at(x, line - x);
-        for (u32 i = 0; i < size * size; ++i) {
-            scans[kScanHorizontal][log2Size][i] = at(i % size, i / size);
-            scans[kScanVertical][log2Size][i] = at(i / size, i % size);
-        }
+using Scan = std::array<ScanPosition, 64>;
+
+// The three scans of a square.
+constexpr void InitSigLastScan(Scan& diagonal, Scan& horizontal, Scan& vertical, u32 size) {
+    const auto at = [](u32 x, u32 y) { return ScanPosition{static_cast<u8>(x), static_cast<u8>(y)}; };
+    u32 count = 0;
+    for (u32 line = 0; line < 2 * size; ++line)
+        for (u32 x = 0; x <= line; ++x)
+            if (x < size && line - x < size) diagonal[count++] = at(x, line - x);
+    for (u32 i = 0; i < size * size; ++i) {
+        horizontal[i] = at(i % size, i / size);
+        vertical[i] = at(i / size, i % size);
     }
+}
+
+constexpr auto CreateRom() {
+    std::array<std::array<Scan, 4>, 3> scans{};
+    for (u32 log2Size = 0; log2Size < 4; ++log2Size)
+        InitSigLastScan(scans[kScanDiagonal][log2Size], scans[kScanHorizontal][log2Size],
+                        scans[kScanVertical][log2Size], 1u << log2Size);
     return scans;
-}();
+}
+
+// By ScanIndex and log2 of the side, for squares of 1 to 8: of the levels in a group of 4x4, or of a block's groups.
+inline constexpr auto kScans = CreateRom();
 
 constexpr const ScanPosition* ScanOrder(s32 scanIndex, s32 log2Size) {
     return kScans[static_cast<u32>(scanIndex)][static_cast<u32>(log2Size)].data();

@@ -8,8 +8,8 @@
 #include "common/h265/intra_prediction.h"
 #include "common/h265/inverse_transforms.h"
 #include "common/h265/sao_block.h"
-#include "common/h265/weighted_prediction.h"
 #include "common/picture/copy_picture.h"
+#include "h265dec/include/slice_header.h"
 
 namespace orv::h265dec {
 
@@ -32,12 +32,26 @@ struct H265DecSaoBlock {
 using ChromaEdgeKernel = void(u8* edge, ptrdiff_t stride, s32 tc0, s32 tc1);
 using ShortChromaEdgeKernel = void(u8* edge, ptrdiff_t stride, s32 tc);
 using SaoInPlaceKernel = void(const h265::SaoOffsets& sao, const H265DecSaoBlock& block);
-using AddResidualKernel = void(u8* dst, ptrdiff_t stride, const s16* residual, s32 size);
 // Coefficients outside the first `extent` rows and columns are zero.
 using ResidualKernel = void(u8* dst, ptrdiff_t stride, const s16* coefficients, s32 extent);
 using DeQuantKernel = void(s16* coefficients, const s16* levels, s32 qp);
 using CopyBlockKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width, s32 height);
 using SmoothKernel = void(h265::IntraReferences& out, const h265::IntraReferences& in, s32 log2Size, bool strong);
+
+// Into intermediates: whole positions, one fraction, the vertical pass of two fractions
+using ScaleSamplesKernel = void(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
+                                s32 height);
+using FilterPreciselyKernel = void(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
+                                   s32 height, s32 fraction, bool vertical);
+using RefilterKernel = void(s16* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width, s32 height,
+                            s32 fraction);
+// From intermediates into samples
+using AverageKernel = void(u8* dst, ptrdiff_t dstStride, const s16* a, const s16* b, ptrdiff_t srcStride, s32 width,
+                           s32 height);
+using WeighOneKernel = void(u8* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width, s32 height,
+                            H265DecWpEntry entry, s32 log2Denominator);
+using WeighTwoKernel = void(u8* dst, ptrdiff_t dstStride, const s16* a, const s16* b, ptrdiff_t srcStride, s32 width,
+                            s32 height, H265DecWpEntry ofA, H265DecWpEntry ofB, s32 log2Denominator);
 
 struct H265DecKernelTable {
     // The decoder clips, fills and scales levels where it needs to, without a call; these slots hold the same rules.
@@ -46,9 +60,9 @@ struct H265DecKernelTable {
     void (*H265DecMemCopy)(u8* dst, const u8* src, s32 count);
     void (*H265DecMemSet)(u8* dst, s32 value, s32 count);
     DeQuantKernel *H265DecDeQuant4x4, *H265DecDeQuant8x8, *H265DecDeQuant16x16, *H265DecDeQuant32x32;
-    AddResidualKernel* H265DecRecognizer;
+    h265::AddResidualKernel* H265DecRecognizer;
     h265::RoundIntermediateKernel* H265DecFilterCopyVer;
-    h265::ScaleSamplesKernel* H265DecFilterCopyHor;
+    ScaleSamplesKernel* H265DecFilterCopyHor;
 
     h265::LumaEdgeKernel *H265DecEdgeFilterLumaVer8x8In, *H265DecEdgeFilterLumaHor8x8In;
     ChromaEdgeKernel *H265DecEdgeFilterChromaVer8x8In, *H265DecEdgeFilterChromaHor8x8In;
@@ -68,16 +82,18 @@ struct H265DecKernelTable {
     h265::FilterToIntermediateKernel *H265DecFilterLumaHor, *H265DecFilterCHor;
     h265::FilterIntermediateKernel *H265DecFilterLumaVer, *H265DecFilterCVer;
     // The same into intermediates, which are then averaged or weighted
-    h265::ScaleSamplesKernel* H265DecBiMemCopyStride;
-    h265::FilterPreciselyKernel *H265DecBiFilterYMC, *H265DecBiFilterCMC;
+    ScaleSamplesKernel* H265DecBiMemCopyStride;
+    FilterPreciselyKernel *H265DecBiFilterYMC, *H265DecBiFilterCMC;
     h265::FilterToIntermediateKernel *H265DecBiFilterLumaHor, *H265DecBiFilterCHor;
-    h265::RefilterKernel *H265DecBiFilterLumaVer, *H265DecBiFilterCVer;
-    h265::AverageKernel* H265DecGetWeightedAverage;
-    h265::WeighKernel* H265DecAddWeightBi;
+    RefilterKernel *H265DecBiFilterLumaVer, *H265DecBiFilterCVer;
+    AverageKernel* H265DecGetWeightedAverage;
+    WeighOneKernel* H265DecAddWeightUni;
+    WeighTwoKernel* H265DecAddWeightBi;
 
     SmoothKernel* H265DecInitRefLuma;
-    h265::IntraKernel *H265DecIntraPredPlanar, *H265DecIntraPredDC;
-    h265::IntraAngularKernel* H265DecIntraPredAng;  // horizontal modes come out transposed
+    // For blocks of 4 << i samples. No stream has those of 64, whose entries stay portable.
+    std::array<h265::IntraKernel*, 5> H265DecIntraPredPlanarTable, H265DecIntraPredDCTable;
+    std::array<h265::IntraAngularKernel*, 5> H265DecIntraPredAngTable;  // horizontal modes come out transposed
     h265::TransposeKernel* H265DecIntraPredictTranspose;
 
     CopyPicture420Kernel* H265DecOutputRecImageFunc;
@@ -93,5 +109,6 @@ void H265DecSelectKernels(u32 features);
 void H265DecInitPortableFunctions(H265DecKernelTable& table);
 void H265DecInitSSE2Functions(H265DecKernelTable& table);
 void H265DecInitSSSE3Functions(H265DecKernelTable& table);
+void H265DecInitSSE4Functions(H265DecKernelTable& table);
 
 }  // namespace orv::h265dec

@@ -25,7 +25,7 @@ inline void CopyWithNeighbours(u8* copy, const H265DecSaoBlock& block) {
 }
 
 template <h265::SaoBlockKernel* kRectangle>
-void ProcessSaoInPlace(const h265::SaoOffsets& sao, const H265DecSaoBlock& original) {
+void H265DecProcessSAOCUOrg(const h265::SaoOffsets& sao, const H265DecSaoBlock& original) {
     const H265DecSaoBlock block = original;
     alignas(16) u8 memory[(64 + 2) * kSaoCopyStride];
     u8* const copy = memory + kSaoCopyStride + 1;

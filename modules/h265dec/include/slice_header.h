@@ -1,7 +1,6 @@
 // NAL units and slice segment headers.
 #pragma once
 
-#include "common/h265/weighted_prediction.h"
 #include "common/nal/nal_records.h"
 #include "h265dec/include/param_sets.h"
 
@@ -45,7 +44,10 @@ struct H265DecNalUnit {
 
 enum H265DecSliceType : u8 { kSliceB, kSliceP, kSliceI };
 
-using H265DecWpEntry = h265::Weight;
+// For one plane of one reference: -128 to 255, and -128 to 127.
+struct H265DecWpEntry {
+    s16 weight, offset;
+};
 
 struct H265DecLongTermEntry {
     s32 pocLsb;

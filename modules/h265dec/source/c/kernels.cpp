@@ -3,11 +3,10 @@
 
 #include "common/base/copy_plane.h"
 #include "h265dec/include/sao_in_place.h"
+#include "h265dec/source/c/bi_prediction.h"
 
 namespace orv::h265dec {
 namespace {
-
-using namespace h265;
 
 s32 H265DecClip3_c(s32 low, s32 high, s32 value) {
     return Clip3(low, high, value);
@@ -30,22 +29,16 @@ void H265DecMemCopyStride_c(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff
 }
 
 template <s32 kLog2Size>
-void H265DecDeQuant_c(s16* coefficients, const s16* levels, s32 qp) {
+void H265DecDeQuant(s16* coefficients, const s16* levels, s32 qp) {
     Dequantise(coefficients, levels, kLog2Size, qp);
 }
 
-void H265DecRecognizer_c(u8* dst, ptrdiff_t stride, const s16* residual, s32 size) {
-    for (s32 y = 0; y < size; ++y, dst += stride, residual += size)
-        for (s32 x = 0; x < size; ++x)
-            dst[x] = ClipU8(dst[x] + residual[x]);
-}
-
 template <s32 kLog2Size>
-void H265DecITransformSkip_c(u8* dst, ptrdiff_t stride, const s16* coefficients, s32) {
+void H265DecITransformSkip(u8* dst, ptrdiff_t stride, const s16* coefficients, s32) {
     s16 residual[1 << 2 * kLog2Size];
     for (s32 i = 0; i < 1 << 2 * kLog2Size; ++i)
         residual[i] = ScaleToWord(coefficients[i], 7 - kLog2Size);
-    H265DecDspTable.H265DecRecognizer(dst, stride, residual, 1 << kLog2Size);
+    H265DecDspTable.H265DecRecognizer(dst, stride, dst, stride, residual, 1 << kLog2Size);
 }
 
 void H265DecFastInverseDst_c(u8* dst, ptrdiff_t stride, const s16* coefficients, s32) {
@@ -74,25 +67,25 @@ constexpr H265DecKernelTable kPortableKernels = {
     .H265DecClip1 = H265DecClip1_c,
     .H265DecMemCopy = H265DecMemCopy_c,
     .H265DecMemSet = H265DecMemSet_c,
-    .H265DecDeQuant4x4 = H265DecDeQuant_c<2>,
-    .H265DecDeQuant8x8 = H265DecDeQuant_c<3>,
-    .H265DecDeQuant16x16 = H265DecDeQuant_c<4>,
-    .H265DecDeQuant32x32 = H265DecDeQuant_c<5>,
-    .H265DecRecognizer = H265DecRecognizer_c,
+    .H265DecDeQuant4x4 = H265DecDeQuant<2>,
+    .H265DecDeQuant8x8 = H265DecDeQuant<3>,
+    .H265DecDeQuant16x16 = H265DecDeQuant<4>,
+    .H265DecDeQuant32x32 = H265DecDeQuant<5>,
+    .H265DecRecognizer = AddResidual,
     .H265DecFilterCopyVer = RoundIntermediate,
-    .H265DecFilterCopyHor = ScaleSamples,
+    .H265DecFilterCopyHor = H265DecBiMemCopyStride_c,
     .H265DecEdgeFilterLumaVer8x8In = FilterLumaEdge<true>,
     .H265DecEdgeFilterLumaHor8x8In = FilterLumaEdge<false>,
     .H265DecEdgeFilterChromaVer8x8In = EdgeFilterChroma8x8In_c<true>,
     .H265DecEdgeFilterChromaHor8x8In = EdgeFilterChroma8x8In_c<false>,
     .H265DecEdgeFilterChromaVer4x4In = EdgeFilterChroma4x4In_c<true>,
     .H265DecEdgeFilterChromaHor4x4In = EdgeFilterChroma4x4In_c<false>,
-    .H265DecProcessSAOCUOrg = ProcessSaoInPlace<SaoBlock>,
+    .H265DecProcessSAOCUOrg = H265DecProcessSAOCUOrg<SaoBlock>,
     .H265DecProcessSAOBlock = SaoBlock,
-    .H265DecITransformSkip4 = H265DecITransformSkip_c<2>,
-    .H265DecITransformSkip8 = H265DecITransformSkip_c<3>,
-    .H265DecITransformSkip16 = H265DecITransformSkip_c<4>,
-    .H265DecITransformSkip32 = H265DecITransformSkip_c<5>,
+    .H265DecITransformSkip4 = H265DecITransformSkip<2>,
+    .H265DecITransformSkip8 = H265DecITransformSkip<3>,
+    .H265DecITransformSkip16 = H265DecITransformSkip<4>,
+    .H265DecITransformSkip32 = H265DecITransformSkip<5>,
     .H265DecFastInverseDst = H265DecFastInverseDst_c,
     .H265DecPartialButterflyInverse4 = H265DecPartialButterflyInverse_c<4>,
     .H265DecPartialButterflyInverse8 = H265DecPartialButterflyInverse_c<8>,
@@ -105,19 +98,20 @@ constexpr H265DecKernelTable kPortableKernels = {
     .H265DecFilterCHor = FilterToIntermediate<kChromaTaps>,
     .H265DecFilterLumaVer = FilterIntermediate<kLumaTaps>,
     .H265DecFilterCVer = FilterIntermediate<kChromaTaps>,
-    .H265DecBiMemCopyStride = ScaleSamples,
-    .H265DecBiFilterYMC = FilterPrecisely<kLumaTaps>,
-    .H265DecBiFilterCMC = FilterPrecisely<kChromaTaps>,
+    .H265DecBiMemCopyStride = H265DecBiMemCopyStride_c,
+    .H265DecBiFilterYMC = H265DecBiFilterYMC_c,
+    .H265DecBiFilterCMC = H265DecBiFilterCMC_c,
     .H265DecBiFilterLumaHor = FilterToIntermediate<kLumaTaps>,
     .H265DecBiFilterCHor = FilterToIntermediate<kChromaTaps>,
-    .H265DecBiFilterLumaVer = Refilter<kLumaTaps>,
-    .H265DecBiFilterCVer = Refilter<kChromaTaps>,
-    .H265DecGetWeightedAverage = Average,
-    .H265DecAddWeightBi = Weigh,
+    .H265DecBiFilterLumaVer = H265DecBiFilterLumaVer_c,
+    .H265DecBiFilterCVer = H265DecBiFilterCVer_c,
+    .H265DecGetWeightedAverage = H265DecGetWeightedAverage_c,
+    .H265DecAddWeightUni = H265DecAddWeightUni_c,
+    .H265DecAddWeightBi = H265DecAddWeightBi_c,
     .H265DecInitRefLuma = SmoothReferences,
-    .H265DecIntraPredPlanar = IntraPlanar,
-    .H265DecIntraPredDC = IntraDc,
-    .H265DecIntraPredAng = IntraAngular,
+    .H265DecIntraPredPlanarTable = {IntraPlanar, IntraPlanar, IntraPlanar, IntraPlanar, IntraPlanar},
+    .H265DecIntraPredDCTable = {IntraDc, IntraDc, IntraDc, IntraDc, IntraDc},
+    .H265DecIntraPredAngTable = {IntraAngular, IntraAngular, IntraAngular, IntraAngular, IntraAngular},
     .H265DecIntraPredictTranspose = TransposeBlock,
     .H265DecOutputRecImageFunc = CopyPicture420_c,
 };

@@ -98,15 +98,15 @@ template <s32 kLog2Size>
     const IntraReferences& references = smooth ? smoothed : plain;
 
     if (mode == kIntraPlanar) {
-        table.H265DecIntraPredPlanar(dst, stride, references, kLog2Size);
+        table.H265DecIntraPredPlanarTable[kLog2Size - 2](dst, stride, references, kLog2Size);
     } else if (mode == kIntraDc) {
-        table.H265DecIntraPredDC(dst, stride, references, kLog2Size);
+        table.H265DecIntraPredDCTable[kLog2Size - 2](dst, stride, references, kLog2Size);
         if (filterEdges) FilterDcEdges(dst, stride, references, kLog2Size);
     } else if (mode >= kIntraDiagonal) {
-        table.H265DecIntraPredAng(dst, stride, references, kLog2Size, mode, filterEdges);
+        table.H265DecIntraPredAngTable[kLog2Size - 2](dst, stride, references, kLog2Size, mode, filterEdges);
     } else {
         u8 transposed[kSize * kSize];
-        table.H265DecIntraPredAng(transposed, kSize, references, kLog2Size, mode, filterEdges);
+        table.H265DecIntraPredAngTable[kLog2Size - 2](transposed, kSize, references, kLog2Size, mode, filterEdges);
         table.H265DecIntraPredictTranspose(dst, stride, transposed, kSize, kSize);
     }
 }

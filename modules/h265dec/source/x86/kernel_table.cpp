@@ -7,6 +7,7 @@ void H265DecSelectKernels(u32 features) {
     H265DecInitPortableFunctions(H265DecDspTable);
     if (features & VID_CPU_SSE2) H265DecInitSSE2Functions(H265DecDspTable);
     if (features & VID_CPU_SSSE3) H265DecInitSSSE3Functions(H265DecDspTable);
+    if (features & VID_CPU_SSE41) H265DecInitSSE4Functions(H265DecDspTable);
 }
 
 void H265DecGlobalInit() {

@@ -2,13 +2,11 @@
 #include "common/h265/intra_prediction_simd.h"
 #include "common/h265/inverse_transforms_simd.h"
 #include "common/h265/sao_block_simd.h"
-#include "common/h265/weighted_prediction_simd.h"
 #include "h265dec/include/sao_in_place.h"
+#include "h265dec/source/x86/bi_prediction_sse2.h"
 
 namespace orv::h265dec {
 namespace {
-
-using namespace h265;
 
 s32 H265DecClip1_sse2(s32 value) {
     const Vector word = _mm_packs_epi32(_mm_cvtsi32_si128(value), _mm_setzero_si128());
@@ -34,14 +32,6 @@ void H265DecMemCopyStride_sse2(u8* dst, ptrdiff_t dstStride, const u8* src, ptrd
 template <s32 kLog2Size>
 void H265DecDeQuant_sse2(s16* coefficients, const s16* levels, s32 qp) {
     DequantiseSimd(coefficients, levels, kLog2Size, qp);
-}
-
-void H265DecRecognizer_sse2(u8* dst, ptrdiff_t stride, const s16* residual, s32 size) {
-    for (s32 y = 0; y < size; ++y, dst += stride, residual += size) {
-        if (size == 4) StoreWords(dst, _mm_adds_epi16(LowWords(Load4(dst)), Load8(residual)), 4);
-        for (s32 x = 0; x + 8 <= size; x += 8)
-            StoreWords(dst + x, _mm_adds_epi16(LowWords(Load8(dst + x)), Load16(residual + x)), 8);
-    }
 }
 
 void H265DecFastInverseDst_sse2(u8* dst, ptrdiff_t stride, const s16* coefficients, s32) {
@@ -116,15 +106,15 @@ void H265DecInitSSE2Functions(H265DecKernelTable& table) {
     table.H265DecDeQuant8x8 = H265DecDeQuant_sse2<3>;
     table.H265DecDeQuant16x16 = H265DecDeQuant_sse2<4>;
     table.H265DecDeQuant32x32 = H265DecDeQuant_sse2<5>;
-    table.H265DecRecognizer = H265DecRecognizer_sse2;
+    table.H265DecRecognizer = AddResidualSimd;
     table.H265DecFilterCopyVer = RoundIntermediateSimd;
-    table.H265DecFilterCopyHor = table.H265DecBiMemCopyStride = ScaleSamplesSimd;
+    table.H265DecFilterCopyHor = table.H265DecBiMemCopyStride = H265DecBiMemCopyStride_sse2;
     table.H265DecEdgeFilterLumaVer8x8In = FilterLumaEdgeSimd<true>;
     table.H265DecEdgeFilterLumaHor8x8In = FilterLumaEdgeSimd<false>;
     table.H265DecEdgeFilterChromaVer8x8In = H265Dec_EdgeFilterChromaVer8x8In_sse2;
     table.H265DecEdgeFilterChromaHor8x8In = H265Dec_EdgeFilterChromaHorIn_sse2<8>;
     table.H265DecEdgeFilterChromaHor4x4In = EdgeFilterChromaHor4x4In_sse2;
-    table.H265DecProcessSAOCUOrg = ProcessSaoInPlace<SaoBlockSimd>;
+    table.H265DecProcessSAOCUOrg = H265DecProcessSAOCUOrg<SaoBlockSimd>;
     table.H265DecProcessSAOBlock = SaoBlockSimd;
     table.H265DecFastInverseDst = H265DecFastInverseDst_sse2;
     table.H265DecPartialButterflyInverse4 = H265DecPartialButterflyInverse_sse2<4>;
@@ -132,12 +122,19 @@ void H265DecInitSSE2Functions(H265DecKernelTable& table) {
     table.H265DecPartialButterflyInverse16 = H265DecPartialButterflyInverse_sse2<16>;
     table.H265DecPartialButterflyInverse32 = H265DecPartialButterflyInverse_sse2<32>;
     table.H265DecMemCopyStride = H265DecMemCopyStride_sse2;
+    table.H265DecFilterCHor = table.H265DecBiFilterCHor = FilterChromaToIntermediateSse2;
     table.H265DecFilterLumaVer = FilterIntermediateSimd<kLumaTaps>;
     table.H265DecFilterCVer = FilterIntermediateSimd<kChromaTaps>;
-    table.H265DecBiFilterLumaVer = RefilterSimd<kLumaTaps>;
-    table.H265DecBiFilterCVer = RefilterSimd<kChromaTaps>;
-    table.H265DecGetWeightedAverage = AverageSimd;
-    table.H265DecAddWeightBi = WeighSimd;
+    table.H265DecBiFilterLumaVer = H265DecBiFilterLumaVer_sse2;
+    table.H265DecBiFilterCVer = H265DecBiFilterCVer_sse2;
+    table.H265DecGetWeightedAverage = H265DecGetWeightedAverage_sse2;
+    table.H265DecAddWeightUni = H265DecAddWeightUni_sse2;
+    table.H265DecAddWeightBi = H265DecAddWeightBi_sse2;
+    table.H265DecInitRefLuma = SmoothReferencesSimd;
+    table.H265DecIntraPredPlanarTable = {PlanarBlockSimd<2>, PlanarBlockSimd<3>, PlanarBlockSimd<4>, PlanarBlockSimd<5>,
+                                         table.H265DecIntraPredPlanarTable[4]};
+    table.H265DecIntraPredDCTable = {DcBlockSimd<2>, DcBlockSimd<3>, DcBlockSimd<4>, DcBlockSimd<5>,
+                                     table.H265DecIntraPredDCTable[4]};
     table.H265DecIntraPredictTranspose = TransposeBlockSimd;
     table.H265DecOutputRecImageFunc = CopyPicture420_sse2;
 }
