@@ -235,6 +235,26 @@ TEST(H265EncModule, SetParamChangesTheRatesOrNothing) {
     EXPECT_NEAR(150000, BitsOfASecond(encoder), 15000);
 }
 
+// As after years: the count passes 32 bits, and the order count reaches the longest key interval.
+TEST(H265EncModule, CountersPassTheEndOf32Bits) {
+    constexpr s64 kOrderPeriod = 256, kSkipped = s64{INT32_MAX} + 1 - kOrderPeriod;
+    for (const s32 lowerBitrate : {100000, 99999, 50000}) {
+        Record record(32, 32);
+        record.codec.l32KeyInterval = INT32_MAX;
+        record.SetBitrates(lowerBitrate, 100000);
+        Encoder encoder(record);
+        EXPECT_EQ("I", Types(encoder, 1));
+        H265EncHandle& handle = encoder.Handle();
+        handle.lastIdr = s64{INT32_MAX} + 100;
+        handle.pictureCount += handle.lastIdr + kSkipped;
+        handle.pPicturesSinceIdr = handle.rateControl.picturesSinceKey = kSkipped;
+        handle.rateControl.qpSumSinceKey = 30 * kSkipped;
+        EXPECT_EQ(std::string(kOrderPeriod - 2, 'P') + "IPP", Types(encoder, kOrderPeriod + 1));
+        EXPECT_GT(handle.pictureCount, s64{UINT32_MAX});
+        ExpectStockDecoderAgrees(encoder);
+    }
+}
+
 // The real limits take pictures of several megabytes, so the test lowers them.
 void SetLimits(Encoder& encoder, s32 slices, s32 bytes) {
     H265EncHandle& handle = encoder.Handle();

@@ -28,6 +28,7 @@ const Case kCases[] = {
      [](Record& r) { r.FixQp(30), r.SetCtu(32, 2), r.SetTiles(4, 2, true); }},
     {"LevelsOf1Dropped", 1280, 722, Scene::kMoving, [](Record& r) { r.SetBitrates(600000, 600000); }},
     {"DeblockingAcrossEightTiles", 320, 256, Scene::kRacing, [](Record& r) { r.SetTiles(2, 4, true); }},
+    {"PaddedInputInSixTiles", 130, 66, Scene::kRacing, [](Record& r) { r.SetTiles(3, 2, false); }},
     {"EightThreadsOnNoiseAtQp0", 64, 512, Scene::kNoise,
      [](Record& r) { r.FixQp(0), r.SetItem(VID_ITEM_ENC_THREADS, 8); }},
     {"OneSliceOfNoiseAtQp0", 128, 64, Scene::kNoise,

@@ -8,6 +8,7 @@
 #include "h265enc/include/bit_stream.h"
 #include "h265enc/include/coding_unit.h"
 #include "h265enc/include/planes.h"
+#include "h265enc/include/reference.h"
 #include "h265enc/include/sao.h"
 #include "runtime/include/enc_workers.h"
 #include "runtime/include/rate_control.h"
@@ -153,14 +154,13 @@ struct H265EncHandle {
     s64 pPicturesSinceIdr;
 
     // The picture being coded
-    SourcePlanes source;
+    const u8* hostPicture;
+    SourcePlanes source;  // that, or the padded input
+    StripeQueue referenceStripes;
     bool saoChroma;
 };
 
 u32 H265EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* output);
-
-// Makes the last reconstruction fit for motion search: its border and its half-sample planes.
-void PrepareReference(H265EncHandle& encoder);
 
 H265EncCUFuncTable ChooseCUFunctions(const H265EncConfig& config);
 

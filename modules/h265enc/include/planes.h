@@ -1,6 +1,7 @@
 // Windows into pictures and block buffers.
 #pragma once
 
+#include "common/base/copy_plane.h"
 #include "common/base/types.h"
 
 namespace orv::h265enc {
@@ -36,5 +37,13 @@ struct PlanesOf {
 };
 using H265EncBlockBuf = PlanesOf<u8>;
 using SourcePlanes = PlanesOf<const u8>;
+
+// Of the first 1 or 3 components.
+template <class Sample>
+void CopyArea(const H265EncBlockBuf& to, const PlanesOf<Sample>& from, s32 components, s32 width, s32 height) {
+    for (s32 c = kLuma; c < components; ++c)
+        CopyPlane(from.plane[c].samples, from.plane[c].stride, to.plane[c].samples, to.plane[c].stride,
+                  width >> (c != kLuma), height >> (c != kLuma));
+}
 
 }  // namespace orv::h265enc

@@ -1,5 +1,7 @@
-// Prepares the reference of a P picture in three steps, each shared by all threads: the border, the horizontal
-// filter's sums, and the three planes of half samples.
+// Prepares the reference of a P picture in three steps: the border, the horizontal filter's sums, and the three planes
+// of half samples.
+#include "h265enc/include/reference.h"
+
 #include <algorithm>
 
 #include "common/picture/borders.h"
@@ -11,26 +13,20 @@ namespace {
 
 constexpr s32 kHalf = 2;          // in quarter samples
 constexpr s32 kRowsTogether = 8;  // the kernels run down strips, whose rows should stay in the cache
+constexpr s32 kStripeRows = 16;
 
 struct Rows {
     s32 first, end;
-
-    s32 Count() const { return end - first; }
-    Rows Share(s32 share, s32 shares) const {
-        return {first + Count() * share / shares, first + Count() * (share + 1) / shares};
-    }
 };
 
-// The first share also fills the border above, the last that below.
-void H265EncPictureExtendBorder(const H265EncHandle& encoder, s32 share) {
+// The first rows also fill the border above, the last that below.
+void H265EncPictureExtendBorder(const H265EncHandle& encoder, Rows lumaRows) {
     const H265EncConfig& config = encoder.config;
     for (s32 c = kLuma; c <= kCr; ++c) {
         const Plane plane = encoder.reference.planes.plane[c];
         const s32 shift = c != kLuma;
-        const s32 width = config.codedWidth >> shift, height = config.codedHeight >> shift;
-        const s32 border = config.Border() >> shift;
-        const Rows rows = Rows{0, height}.Share(share, config.TileCount());
-        ExtendPlaneRows(plane.samples, plane.stride, width, height, border, rows.first, rows.end);
+        ExtendPlaneRows(plane.samples, plane.stride, config.codedWidth >> shift, config.codedHeight >> shift,
+                        config.Border() >> shift, lumaRows.first >> shift, lumaRows.end >> shift);
     }
 }
 
@@ -40,21 +36,18 @@ Rows HalfPelRows(const H265EncConfig& config) {
 }
 
 // Whole rows: at their ends the taps run into the rows beside them, where no vector reaches.
-void HalfPelHorInterpolation(const H265EncHandle& encoder, s32 share) {
+void HalfPelHorInterpolation(const H265EncHandle& encoder, Rows rows) {
     const ptrdiff_t stride = encoder.config.Stride();
-    const Rows needed = HalfPelRows(encoder.config);
-    const Rows rows = Rows{needed.first - 3, needed.end + 4}.Share(share, encoder.config.TileCount());
     for (s32 y = rows.first; y < rows.end; y += kRowsTogether)
         H265EncDspTable.H265EncFilterYHor(encoder.halfPel.intermediate + y * stride, stride,
                                           encoder.reference.memory + y * stride, stride, static_cast<s32>(stride),
                                           std::min(kRowsTogether, rows.end - y), kHalf);
 }
 
-void HalfPelVerInterpolation(const H265EncHandle& encoder, s32 share) {
+void HalfPelVerInterpolation(const H265EncHandle& encoder, Rows rows) {
     const H265EncHalfPelPlanes& planes = encoder.halfPel;
     const ptrdiff_t stride = encoder.config.Stride();
     const s32 width = static_cast<s32>(stride);
-    const Rows rows = HalfPelRows(encoder.config).Share(share, encoder.config.TileCount());
     for (s32 y = rows.first; y < rows.end; y += kRowsTogether) {
         const ptrdiff_t at = y * stride;
         const s32 height = std::min(kRowsTogether, rows.end - y);
@@ -68,9 +61,43 @@ void HalfPelVerInterpolation(const H265EncHandle& encoder, s32 share) {
 
 }  // namespace
 
+void StripeQueue::Finish(s32 endOfStep) {
+    if (finished_.fetch_add(1, std::memory_order_release) + 1 == endOfStep) finished_.notify_all();
+}
+
+// What is missing is at most one stripe of each other thread, which takes less time than to fall asleep and be woken.
+void StripeQueue::WaitFor(s32 endOfStep) const {
+    constexpr s32 kSpins = 2000;
+    s32 spins = 0;
+    for (s32 finished; (finished = finished_.load(std::memory_order_acquire)) < endOfStep;) {
+        if (++spins < kSpins)
+            __builtin_ia32_pause();
+        else
+            finished_.wait(finished, std::memory_order_relaxed);
+    }
+}
+
 void PrepareReference(H265EncHandle& encoder) {
-    for (const auto step : {H265EncPictureExtendBorder, HalfPelHorInterpolation, HalfPelVerInterpolation})
-        encoder.workers.Run([&](s32 share) { step(encoder, share); });
+    const Rows halfPel = HalfPelRows(encoder.config);
+    const struct {
+        void (*work)(const H265EncHandle& encoder, Rows rows);
+        Rows rows;
+    } steps[] = {{H265EncPictureExtendBorder, {0, encoder.config.codedHeight}},
+                 {HalfPelHorInterpolation, {halfPel.first - 3, halfPel.end + 4}},  // with the rows of the vertical taps
+                 {HalfPelVerInterpolation, halfPel}};
+
+    StripeQueue& queue = encoder.referenceStripes;
+    s32 stripe = queue.Take(), start = 0;
+    for (const auto& [work, rows] : steps) {
+        const s32 end = start + (rows.end - rows.first + kStripeRows - 1) / kStripeRows;
+        for (; stripe < end; stripe = queue.Take()) {
+            const s32 first = rows.first + (stripe - start) * kStripeRows;
+            work(encoder, {first, std::min(first + kStripeRows, rows.end)});
+            queue.Finish(end);
+        }
+        queue.WaitFor(end);
+        start = end;
+    }
 }
 
 }  // namespace orv::h265enc

@@ -1,5 +1,4 @@
 // SAO in a tile: from a copy of its deblocked samples back into the reconstruction, and its syntax.
-#include "common/base/copy_plane.h"
 #include "h265enc/include/encoder.h"
 #include "h265enc/include/kernels.h"
 #include "h265enc/include/lambda.h"
@@ -107,12 +106,8 @@ void EncodeSAOOffset(H265EncCabac& cabac, const H265EncSaoLcuParam& param, s32 c
 void CopyDeblockedTile(H265EncContext& context) {
     const H265EncHandle& encoder = *context.encoder;
     const s32 size = context.config.CtuSize(), x = context.tile.column * size, y = context.tile.row * size;
-    for (s32 c = 0; c < Components(context); ++c) {
-        const Plane from = encoder.reconstruction.planes.At(c, x, y), to = encoder.deblocked.planes.At(c, x, y);
-        const s32 side = c == kLuma ? size : size / 2;
-        CopyPlane(from.samples, from.stride, to.samples, to.stride, context.tile.width * side,
-                  context.tile.height * side);
-    }
+    CopyArea(encoder.deblocked.planes.At(x, y), encoder.reconstruction.planes.At(x, y), Components(context),
+             context.tile.width * size, context.tile.height * size);
 }
 
 void SAOProcess(H265EncContext& context) {

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/base/copy_plane.h"
 #include "h265enc/include/encoder.h"
 #include "h265enc/include/errors.h"
 
@@ -13,21 +12,19 @@ std::span<H265EncContext> Contexts(H265EncHandle& encoder) {
     return {encoder.contexts, static_cast<size_t>(encoder.config.TileCount())};
 }
 
-// One thread's share of the rows of the host's picture.
-void MemFrameCopy(const H265EncHandle& encoder, const u8* picture, s32 share) {
-    const H265EncConfig& config = encoder.config;
-    const auto from = SourcePlanes::Packed(picture, config.width, config.height);
-    const auto to = H265EncBlockBuf::Packed(encoder.paddedInput, config.codedWidth, config.codedHeight);
-    for (s32 c = kLuma; c <= kCr; ++c) {
-        const s32 width = c ? config.width / 2 : config.width, height = c ? config.height / 2 : config.height;
-        const s32 first = share * height / config.TileCount(), end = (share + 1) * height / config.TileCount();
-        CopyPlane(from.plane[c].At(0, first).samples, from.plane[c].stride, to.plane[c].At(0, first).samples,
-                  to.plane[c].stride, width, end - first);
-    }
+// What the host's picture has of the tile; no other tile reads that. The last CTUs always begin inside the picture.
+void MemFrameCopy(const H265EncContext& context) {
+    const H265EncConfig& config = context.config;
+    const s32 size = config.CtuSize(), x = context.tile.column * size, y = context.tile.row * size;
+    const s32 width = std::min(context.tile.width * size, config.width - x);
+    const s32 height = std::min(context.tile.height * size, config.height - y);
+    const auto from = SourcePlanes::Packed(context.encoder->hostPicture, config.width, config.height);
+    const auto to = H265EncBlockBuf::Packed(context.encoder->paddedInput, config.codedWidth, config.codedHeight);
+    CopyArea(to.At(x, y), from.At(x, y), 3, width, height);
 }
 
 void TakeSource(H265EncHandle& encoder, const u8* picture) {
-    if (encoder.paddedInput) encoder.workers.Run([&](s32 share) { MemFrameCopy(encoder, picture, share); });
+    encoder.hostPicture = picture;
     encoder.source = SourcePlanes::Packed(encoder.paddedInput ? encoder.paddedInput : picture,
                                           encoder.config.codedWidth, encoder.config.codedHeight);
 }
@@ -47,7 +44,7 @@ void BeginPicture(H265EncHandle& encoder, bool intra, u8* hostBuffer) {
         else
             BitStreamInit(context.stream, context.output, context.outputCapacity);
     }
-    if (!intra) return PrepareReference(encoder);
+    if (!intra) return encoder.referenceStripes.Restart();
     H265EncBitStream& stream = encoder.contexts[0].stream;
     VidHeaderWrite(stream);
     SeqHeaderWrite(stream, encoder.config);
@@ -59,12 +56,20 @@ void H265EncoderProcessKern(H265EncContext& context, std::span<const H265EncTile
         if (context.result == 0) step(context);
 }
 
+void PrepareTile(H265EncContext& context) {
+    if (!context.intraSlice) PrepareReference(*context.encoder);
+    if (context.config.Padded()) MemFrameCopy(context);
+}
+
+// Waking the workers is dear, so they are started once a picture unless the tiles must wait for each other's filters.
 void EncodeTiles(H265EncHandle& encoder, std::span<const H265EncTileStep> steps) {
     const bool filtersCross = encoder.config.acrossTiles && encoder.config.acrossSlices;
     const size_t together = filtersCross ? 1 : steps.size();
     for (size_t i = 0; i < steps.size(); i += together)
-        encoder.workers.Run(
-            [&](s32 share) { H265EncoderProcessKern(encoder.contexts[share], steps.subspan(i, together)); });
+        encoder.workers.Run([&](s32 share) {
+            if (i == 0) PrepareTile(encoder.contexts[share]);
+            H265EncoderProcessKern(encoder.contexts[share], steps.subspan(i, together));
+        });
 }
 
 // Appends the other tiles' units to those of the first.
