@@ -82,6 +82,7 @@ struct H265DecCodingUnit {
     s32 x, y, log2Size, depth;
     bool intra, skipped;
     s32 partMode;
+    s32 log2MinTuSize;
     u8 lumaModes[4], chromaMode;
 };
 
@@ -111,7 +112,8 @@ struct H265DecContext {
     s32 l32Slice;
     H265DecCabac tCabac;
     CabacContext atWavefront[h265::kContextCount];
-    bool damaged;  // the slice data breaks a rule; noticed at the end of the CTU
+    bool H265DecEndOfSliceFlag;  // the segment ends with this CTU
+    bool damaged;                // the slice data breaks a rule; noticed at the end of the CTU
 
     // The CTU
     H265DecCU* ptCtu;

@@ -7,19 +7,37 @@ namespace {
 
 // How many of the left and upper neighbours meet a condition.
 template <class Condition>
-s32 CountNeighbours(const H265DecContext& context, s32 x, s32 y, Condition condition) {
-    return (H265DecIsLeftAvail(context, x) & condition(PartAt(context, x - 1, y))) +
-           (H265DecIsAboveAvail(context, y) & condition(PartAt(context, x, y - 1)));
+s32 CountNeighbours(const H265DecContext& context, Place part, Condition condition) {
+    const Neighbour left = H265DecGetPULeft(context, part), above = H265DecGetPUAbove(context, part);
+    return (left.available & condition(PartAt(context, left))) + (above.available & condition(PartAt(context, above)));
 }
 
+s32 H265DecGetCtxSplitFlag(const H265DecContext& context, Place first, s32 depth) {
+    return kCtxSplitCuFlag +
+           CountNeighbours(context, first, [depth](const H265DecPart& part) { return part.depth > depth; });
+}
+
+s32 H265DecGetCtxSkipFlag(const H265DecContext& context, Place first) {
+    return kCtxCuSkipFlag + CountNeighbours(context, first, [](const H265DecPart& part) { return part.skipped; });
+}
+
+// A square that reaches beyond the picture is split without a flag.
 bool h265SplitCodingUnitFlagDecode(H265DecContext& context, s32 x, s32 y, s32 depth) {
-    const s32 deeper = CountNeighbours(context, x, y, [depth](const H265DecPart& part) { return part.depth > depth; });
-    return GetCabacBin(context, kCtxSplitCuFlag + deeper);
+    const H265DecGeometry& geometry = context.tSps.geometry;
+    const s32 log2Size = geometry.log2CtbSize - depth, size = 1 << log2Size;
+    if (log2Size == context.tSps.log2MinCbSize) return false;
+    if (x + size > geometry.picWidth || y + size > geometry.picHeight) return true;
+    return GetCabacBin(context, H265DecGetCtxSplitFlag(context, {x, y}, depth));
 }
 
-bool H265SkipFlagDecode(H265DecContext& context, s32 x, s32 y) {
-    const s32 skipped = CountNeighbours(context, x, y, [](const H265DecPart& part) { return part.skipped; });
-    return GetCabacBin(context, kCtxCuSkipFlag + skipped);
+bool H265SkipFlagDecode(H265DecContext& context) {
+    return context.tHeader.sliceType != kSliceI &&
+           GetCabacBin(context, H265DecGetCtxSkipFlag(context, {context.cu.x, context.cu.y}));
+}
+
+// True for intra.
+bool H265DecDecodePredMode(H265DecContext& context) {
+    return context.tHeader.sliceType == kSliceI || GetCabacBin(context, kCtxPredModeFlag);
 }
 
 PartMode H265PartModeDecode(H265DecContext& context) {
@@ -34,12 +52,20 @@ PartMode H265PartModeDecode(H265DecContext& context) {
     return static_cast<PartMode>((rows ? kPart2NxnU : kPartnLx2N) + GetCabacBypass(context));
 }
 
-// The QP predicted for the quantisation group that starts here. Outside the CTU the last CU's stands in.
-s32 H265DecGetRefQP(const H265DecContext& context, s32 x, s32 y) {
-    const s8* const qps = context.tTables.ps8Qp;
-    const s32 left = x > context.ctuX ? qps[BlockIndex(context, x - 1, y)] : context.qp;
-    const s32 above = y > context.ctuY ? qps[BlockIndex(context, x, y - 1)] : context.qp;
-    return (left + above + 1) >> 1;
+// Outside the CTU the last CU's QP stands in, in both of these.
+s32 H265DecGetQpMinCuLeft(const H265DecContext& context, Place part) {
+    return H265DecIsZeroCol(context, part) ? context.qp
+                                           : context.tTables.ps8Qp[BlockIndex(context, part.x - 1, part.y)];
+}
+
+s32 H265DecGetQpMinCuAbove(const H265DecContext& context, Place part) {
+    return H265DecIsZeroRow(context, part) ? context.qp
+                                           : context.tTables.ps8Qp[BlockIndex(context, part.x, part.y - 1)];
+}
+
+// The QP predicted for the quantisation group that starts here.
+s32 H265DecGetRefQP(const H265DecContext& context, Place part) {
+    return (H265DecGetQpMinCuLeft(context, part) + H265DecGetQpMinCuAbove(context, part) + 1) >> 1;
 }
 
 void StoreIntraPart(H265DecContext& context, const Block& block, s32 mode) {
@@ -49,9 +75,11 @@ void StoreIntraPart(H265DecContext& context, const Block& block, s32 mode) {
     H265DecSetSubPart(context, block, part);
 }
 
-std::array<s32, 3> GetIntraDirLumaPredictor(const H265DecContext& context, s32 x, s32 y) {
-    return MostProbableModes(H265DecIsLeftAvail(context, x) ? PartAt(context, x - 1, y).intraMode : s32{kIntraDc},
-                             y > context.ctuY ? PartAt(context, x, y - 1).intraMode : s32{kIntraDc});
+// The CTU above does not count.
+std::array<s32, 3> GetIntraDirLumaPredictor(const H265DecContext& context, Place part) {
+    const Neighbour left = H265DecGetPULeft(context, part), above = H265DecGetPUAbove(context, part);
+    return MostProbableModes(left.available ? PartAt(context, left).intraMode : s32{kIntraDc},
+                             H265DecIsZeroRow(context, part) ? s32{kIntraDc} : PartAt(context, above).intraMode);
 }
 
 // The mode that is `index`-th among those that are not probable.
@@ -72,7 +100,7 @@ void DecodePUIntraDirModeLuma(H265DecContext& context) {
         isProbable[i] = GetCabacBin(context, kCtxPrevIntraLumaPredFlag);
     for (s32 i = 0; i < count; ++i) {
         const Block block = {cu.x + (i & 1) * size, cu.y + (i >> 1) * size, size, size};
-        const std::array<s32, 3> probable = GetIntraDirLumaPredictor(context, block.x, block.y);
+        const std::array<s32, 3> probable = GetIntraDirLumaPredictor(context, {block.x, block.y});
         const s32 mode = isProbable[i] ? probable[GetBypassUnary(context, 0, 2)]
                                        : RemainingMode(GetCabacBypassBits(context, 5), probable);
         std::fill(cu.lumaModes + i, std::end(cu.lumaModes), static_cast<u8>(mode));
@@ -98,8 +126,7 @@ bool DecodePcmFlag(H265DecContext& context) {
 // The samples stand between two arithmetic codes.
 void H265DecIPCMRec(H265DecContext& context) {
     const H265DecCodingUnit& cu = context.cu;
-    const u8 *const start = BehindArithmeticCode(context.tCabac), *const end = context.tCabac.pu8End;
-    BitReader reader(start, end - start);
+    BitReader reader = BehindArithmeticCode(context.tCabac);
     for (s32 plane = 0; plane < 3; ++plane) {
         const s32 shift = plane > 0, size = 1 << (cu.log2Size - shift);
         const s32 bits = plane == 0 ? context.tSps.pcmBitDepthLuma : context.tSps.pcmBitDepthChroma;
@@ -110,7 +137,7 @@ void H265DecIPCMRec(H265DecContext& context) {
         }
     }
     context.damaged |= reader.Overrun();
-    CabacReader::Start(context.tCabac, reader.BytePointer(), end);
+    InitCabacDecoder(context.tCabac, reader);
 }
 
 void StoreKind(H265DecContext& context, H265DecBlockKind kind) {
@@ -134,45 +161,58 @@ void DecodeIntraUnit(H265DecContext& context) {
     DecodeTranformTree(context);
 }
 
-void H265DecReconInter(H265DecContext& context) {
-    StoreKind(context, kBlockInter);
-    const bool merged = H265DecDecodePUWise(context);
-    if (context.cu.skipped) return;
+// A whole CU that is merged and not skipped has a residual for sure.
+void H265DecDecodeInterTexture(H265DecContext& context, bool merged) {
     if ((merged && context.cu.partMode == kPart2Nx2N) || GetCabacBin(context, kCtxRqtRootCbf))
         DecodeTranformTree(context);
 }
 
-void DecodeCodingUnit(H265DecContext& context, s32 x, s32 y, s32 log2Size, s32 depth) {
+void H265DecReconInter(H265DecContext& context) {
+    StoreKind(context, kBlockInter);
+    const bool merged = H265DecDecodePUWise(context);
+    if (!context.cu.skipped) H265DecDecodeInterTexture(context, merged);
+}
+
+// Makes a square of the CTU the current CU.
+void H265DecCopySubCU(H265DecContext& context, s32 x, s32 y, s32 depth) {
     H265DecCodingUnit& cu = context.cu;
-    const bool intraSlice = context.tHeader.sliceType == kSliceI;
     cu.x = x;
     cu.y = y;
-    cu.log2Size = log2Size;
+    cu.log2Size = context.tSps.geometry.log2CtbSize - depth;
     cu.depth = depth;
-    cu.skipped = !intraSlice && H265SkipFlagDecode(context, x, y);
-    cu.intra = intraSlice || (!cu.skipped && GetCabacBin(context, kCtxPredModeFlag));
+}
+
+// Without QP deltas the whole CTU has got the slice's QP already.
+void H265DecFinishDecodeCU(H265DecContext& context) {
+    const H265DecCodingUnit& cu = context.cu;
+    if (context.tPps.cuQpDeltaEnabled)
+        H265DecSetSubPartS8(context, context.tTables.ps8Qp, cu.x, cu.y, cu.log2Size, context.qp);
+}
+
+void DecodeCodingUnit(H265DecContext& context, s32 x, s32 y, s32 depth) {
+    H265DecCopySubCU(context, x, y, depth);
+    H265DecCodingUnit& cu = context.cu;
+    cu.skipped = H265SkipFlagDecode(context);
+    cu.intra = !cu.skipped && H265DecDecodePredMode(context);
     cu.partMode = cu.skipped ? kPart2Nx2N : H265PartModeDecode(context);
     if (cu.intra)
         DecodeIntraUnit(context);
     else
         H265DecReconInter(context);
-    if (context.tPps.cuQpDeltaEnabled) H265DecSetSubPartS8(context, context.tTables.ps8Qp, x, y, log2Size, context.qp);
+    H265DecFinishDecodeCU(context);
 }
 
 }  // namespace
 
 void H265DecDecodeCU(H265DecContext& context, s32 x, s32 y, s32 depth) {
     const H265DecGeometry& geometry = context.tSps.geometry;
-    const s32 log2Size = geometry.log2CtbSize - depth, size = 1 << log2Size,
-              groupDepth = context.tPps.diffCuQpDeltaDepth;
-    const bool inside = x + size <= geometry.picWidth && y + size <= geometry.picHeight;
-    const bool split =
-        log2Size > context.tSps.log2MinCbSize && (!inside || h265SplitCodingUnitFlagDecode(context, x, y, depth));
+    const s32 size = geometry.CtbSize() >> depth, groupDepth = context.tPps.diffCuQpDeltaDepth;
+    const bool split = h265SplitCodingUnitFlagDecode(context, x, y, depth);
     if (depth == groupDepth || (depth < groupDepth && !split)) {
         context.H265DecQuantGroupFlag = context.tPps.cuQpDeltaEnabled;
-        context.qp = H265DecGetRefQP(context, x, y);
+        context.qp = H265DecGetRefQP(context, {x, y});
     }
-    if (!split) return DecodeCodingUnit(context, x, y, log2Size, depth);
+    if (!split) return DecodeCodingUnit(context, x, y, depth);
     for (s32 i = 0; i < 4; ++i) {
         const s32 left = x + (i & 1) * size / 2, top = y + (i >> 1) * size / 2;
         if (left < geometry.picWidth && top < geometry.picHeight) H265DecDecodeCU(context, left, top, depth + 1);

@@ -2,20 +2,14 @@
 // is given.
 #pragma once
 
-#include <array>
-
-#include "h265dec/include/context.h"
 #include "h265dec/include/kernels.h"
+#include "h265dec/source/common/neighbours.h"
 
 namespace orv::h265dec {
 
 using namespace h265;
 
 enum PartMode : s32 { kPart2Nx2N, kPart2NxN, kPartNx2N, kPartNxN, kPart2NxnU, kPart2NxnD, kPartnLx2N, kPartnRx2N };
-
-struct Block {
-    s32 x, y, width, height;
-};
 
 void H265DecDecodeSaoOneLcuInterleaving(H265DecContext& context);
 void H265DecDecodeCU(H265DecContext& context, s32 x, s32 y, s32 depth);
@@ -51,6 +45,10 @@ inline u32 GetCabacBypass(H265DecContext& context) {
 inline s32 GetCabacBypassBits(H265DecContext& context, u32 count) {
     return static_cast<s32>(CabacReader(context.tCabac).BypassBits(count));
 }
+// The magnitude with the sign that the next bin tells.
+inline s32 GetCabacBypassSign(H265DecContext& context, s32 magnitude) {
+    return GetCabacBypass(context) ? -magnitude : magnitude;
+}
 inline bool GetCabacTerminate(H265DecContext& context) {
     return CabacReader(context.tCabac).Terminate();
 }
@@ -63,13 +61,24 @@ inline s32 GetBypassUnary(H265DecContext& context, s32 count, s32 limit) {
     return count;
 }
 
-// Where the bytes go on after a terminating bin.
-inline const u8* BehindArithmeticCode(const H265DecCabac& cabac) {
-    return cabac.pu8End - std::max<ptrdiff_t>(CabacBytesLeft(cabac), 0);
+// Starts an arithmetic code at the reader's next byte; the contexts stay as they are.
+inline void InitCabacDecoder(H265DecCabac& cabac, const BitReader& reader) {
+    CabacReader::Start(cabac, reader.BytePointer(), reader.BytePointer() + reader.BytesLeft());
+}
+
+// The bytes that follow a terminating bin.
+inline BitReader BehindArithmeticCode(const H265DecCabac& cabac) {
+    const ptrdiff_t bytes = std::max<ptrdiff_t>(CabacBytesLeft(cabac), 0);
+    return BitReader(cabac.pu8End - bytes, bytes);
 }
 
 inline H265DecPart& PartAt(const H265DecContext& context, s32 x, s32 y) {
     return context.tTables.ptFrontier[(x >> 2) - (y >> 2)];
+}
+
+// What it gives for a neighbour that is not available means nothing.
+inline const H265DecPart& PartAt(const H265DecContext& context, const Neighbour& neighbour) {
+    return PartAt(context, neighbour.x, neighbour.y);
 }
 
 // Like std::fill_n, which would put the record together anew from its fields for every copy.
@@ -109,48 +118,6 @@ inline void H265DecSetSubPartS8(const H265DecContext& context, void* table, s32 
         for (s32 row = 0; row < kBlocks; ++row)
             std::fill_n(first + row * stride, kBlocks, static_cast<u8>(value));
     });
-}
-
-// The neighbours of a block: whether they are decoded, and in the same slice and tile.
-inline bool H265DecIsLeftAvail(const H265DecContext& context, s32 x) {
-    return x > context.ctuX || context.hasLeft;
-}
-inline bool H265DecIsAboveAvail(const H265DecContext& context, s32 y) {
-    return y > context.ctuY || context.hasAbove;
-}
-inline bool H265DecIsAboveLeftAvail(const H265DecContext& context, s32 x, s32 y) {
-    if (y > context.ctuY) return H265DecIsLeftAvail(context, x);
-    return x > context.ctuX ? context.hasAbove : context.hasAboveLeft;
-}
-
-// The place of each part of a CTU in decoding order, by row and column.
-inline constexpr auto kRasterToZscan = [] {
-    std::array<std::array<u8, 16>, 16> order{};
-    for (u32 y = 0; y < 16; ++y)
-        for (u32 x = 0; x < 16; ++x)
-            for (u32 bit = 0; bit < 4; ++bit)
-                order[y][x] |= static_cast<u8>(((x >> bit & 1) | (y >> bit & 1) << 1) << 2 * bit);
-    return order;
-}();
-
-// Both places count from the CTU's first sample.
-inline bool ComesBefore(s32 x, s32 y, s32 otherX, s32 otherY) {
-    return kRasterToZscan[y >> 2][x >> 2] < kRasterToZscan[otherY >> 2][otherX >> 2];
-}
-
-inline bool H265DecIsAboveRightAvail(const H265DecContext& context, const Block& block) {
-    const H265DecGeometry& geometry = context.tSps.geometry;
-    const s32 x = block.x - context.ctuX, y = block.y - context.ctuY, right = x + block.width;
-    if (block.x + block.width >= geometry.picWidth) return false;
-    if (y == 0) return right < geometry.CtbSize() ? context.hasAbove : context.hasAboveRight;
-    return right < geometry.CtbSize() && ComesBefore(right, y - 1, right - 1, y);
-}
-
-inline bool H265DecIsBelowLeftAvail(const H265DecContext& context, const Block& block) {
-    const H265DecGeometry& geometry = context.tSps.geometry;
-    const s32 x = block.x - context.ctuX, bottom = block.y - context.ctuY + block.height;
-    if (block.y + block.height >= geometry.picHeight || bottom >= geometry.CtbSize()) return false;
-    return x == 0 ? context.hasLeft : ComesBefore(x - 1, bottom, x, bottom - 1);
 }
 
 // Gives all four sides of a square a strength of H265DecDeblockEdgeMaps, as far as they lie on the grid.

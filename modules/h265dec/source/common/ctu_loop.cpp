@@ -151,21 +151,26 @@ void DecompressLCU(H265DecContext& context) {
         std::copy_n(context.tCabac.atContext, kContextCount, context.atWavefront);
 }
 
-u32 DecodeSliceData(H265DecContext& context, const u8* data, const u8* end) {
+void H265DecDecodeSliceEnd(H265DecContext& context) {
+    context.H265DecEndOfSliceFlag = GetCabacTerminate(context);
+    context.damaged |= CabacOverrun(context.tCabac);
+}
+
+u32 DecodeSliceData(H265DecContext& context, const BitReader& data) {
     constexpr u32 kDamaged = kErrors["ERR_VID_H265DEC_ERROR_FRAME"];
     H265DecCabac& cabac = context.tCabac;
-    CabacReader::Start(cabac, data, end);
+    InitCabacDecoder(cabac, data);
     for (;;) {
         DecompressLCU(context);
-        const bool last = GetCabacTerminate(context);
-        if (context.damaged || CabacOverrun(cabac)) return kDamaged;
+        H265DecDecodeSliceEnd(context);
+        if (context.damaged) return kDamaged;
         if (context.l32CtuColumn + 1 == context.tSps.geometry.CtbColumns()) FinishRow(context);
         AdvanceCtu(context);
-        if (last) return 0;
+        if (context.H265DecEndOfSliceFlag) return 0;
         if (PictureComplete(context)) return kDamaged;
         if (!StartsSubstream(context)) continue;
         if (!GetCabacTerminate(context) || CabacOverrun(cabac)) return kDamaged;
-        CabacReader::Start(cabac, BehindArithmeticCode(cabac), cabac.pu8End);
+        InitCabacDecoder(cabac, BehindArithmeticCode(cabac));
     }
 }
 
@@ -198,7 +203,7 @@ u32 H265DecBitstreamSlice(H265DecContext& context, const H265DecNalUnit& unit) {
     if (header.firstSliceSegmentInPic && context.l32Slice > 0) return kErrors["ERR_VID_H265DEC_SLICE_SEGMENT_ADDRESS"];
     if (!ContinuesPicture(context, unit, pocLsb)) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
     if (const u32 error = header.dependentSliceSegment ? 0 : BeginSlice(context)) return error;
-    return DecodeSliceData(context, data, unit.end);
+    return DecodeSliceData(context, BitReader(data, unit.end - data));
 }
 
 u32 H265DecoderBitstream(H265DecContext& context) {

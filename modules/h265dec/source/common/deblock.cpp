@@ -90,6 +90,16 @@ class EdgeFilter {
     const s32 betaOffset_, tcOffset_;
 };
 
+// The marks of the CTU's first line, which it shares with the CTU before it; none where the filter may not cross it.
+template <EdgeDirection kDirection>
+u32 SetLoopfilterParam(const H265DecContext& context, const H265DecCU* ctu, s32 column, s32 row) {
+    const H265DecGeometry& geometry = context.tSps.geometry;
+    if ((kDirection == kVertical ? column : row) == 0) return 0;
+    const H265DecCU& before = ctu[kDirection == kVertical ? -1 : -geometry.CtbColumns()];
+    if (!FiltersAcross(context, *ctu, before)) return 0;
+    return ctu->tEdges.lines[kDirection][0] | before.tEdges.lines[kDirection][geometry.CtbSize() / 8];
+}
+
 template <EdgeDirection kDirection>
 void DeblockCU(H265DecContext& context, s32 column, s32 row) {
     constexpr bool kIsVertical = kDirection == kVertical;
@@ -99,11 +109,7 @@ void DeblockCU(H265DecContext& context, s32 column, s32 row) {
     const s32 size = geometry.CtbSize(), x = column * size, y = row * size;
     const EdgeFilter<kDirection> filter(context, *ctu);
     const u32* const lines = ctu->tEdges.lines[kDirection];
-    if ((kIsVertical ? column : row) > 0) {
-        const H265DecCU& before = ctu[kIsVertical ? -1 : -geometry.CtbColumns()];
-        if (FiltersAcross(context, *ctu, before))
-            filter.Line(x, y, lines[0] | before.tEdges.lines[kDirection][size / 8]);
-    }
+    if (const u32 marks = SetLoopfilterParam<kDirection>(context, ctu, column, row)) filter.Line(x, y, marks);
     const s32 extent = std::min(size, kIsVertical ? geometry.picWidth - x : geometry.picHeight - y);
     for (s32 offset = 8; offset < extent; offset += 8)
         if (const u32 marks = lines[offset / 8])

@@ -10,32 +10,73 @@ struct H265DecIntraNeighbour {
     bool corner;
 };
 
-// Only intra blocks count, with constrained intra prediction.
-void LeaveOutInterParts(const H265DecContext& context, s32 x, s32 y, H265DecIntraNeighbour& available) {
-    const auto isInter = [&](s32 atX, s32 atY) {
-        return context.tTables.pu8Kind[BlockIndex(context, atX, atY)] == kBlockInter;
-    };
-    for (s32 i = 0; i < 16; ++i) {
-        if ((available.above >> i & 1) && isInter(x + 4 * i, y - 1)) available.above ^= 1u << i;
-        if ((available.left >> i & 1) && isInter(x - 1, y + 4 * i)) available.left ^= 1u << i;
+// Which parts around a square may be predicted from. With constrained intra prediction only intra parts may.
+template <bool kConstrained>
+class Availability {
+ public:
+    Availability(const H265DecContext& context, s32 x, s32 y, s32 size)
+        : context_(context),
+          corners_(H265DecDeriveLeftTopBottomIdxGeneral({x, y, size, size})),
+          parts_(size / kPartSize) {}
+
+    [[gnu::always_inline]] H265DecIntraNeighbour Find() const {
+        return {H265DecIsAboveAvail() | H265DecIsAboveRightAvail() << parts_,
+                H265DecIsLeftAvail() | H265DecIsBelowLeftAvail() << parts_, H265DecIsAboveLeftAvail()};
     }
-    available.corner = available.corner && !isInter(x - 1, y - 1);
+
+ private:
+    bool Usable(const Neighbour& part) const {
+        return part.available &&
+               (!kConstrained || context_.tTables.pu8Kind[BlockIndex(context_, part.x, part.y)] != kBlockInter);
+    }
+
+    // A bit for each part along a side. Inside the picture, all of them are available or none is.
+    template <class PartAlong>
+    u32 Side(s32 count, PartAlong partAlong) const {
+        if (!kConstrained) return partAlong(0).available ? (1u << count) - 1 : 0;
+        u32 flags = 0;
+        for (s32 i = 0; i < count; ++i)
+            flags |= u32{Usable(partAlong(i))} << i;
+        return flags;
+    }
+
+    bool H265DecIsAboveLeftAvail() const { return Usable(H265DecGetPUAboveLeft(context_, corners_.topLeft)); }
+
+    u32 H265DecIsAboveAvail() const {
+        const Place first = corners_.topLeft;
+        return Side(parts_, [&](s32 i) { return H265DecGetPUAbove(context_, {first.x + i * kPartSize, first.y}); });
+    }
+
+    u32 H265DecIsLeftAvail() const {
+        const Place first = corners_.topLeft;
+        return Side(parts_, [&](s32 i) { return H265DecGetPULeft(context_, {first.x, first.y + i * kPartSize}); });
+    }
+
+    u32 H265DecIsAboveRightAvail() const {
+        const s32 room = ((context_.tSps.geometry.picWidth - corners_.topRight.x) >> 2) - 1;
+        return Side(std::min(parts_, room),
+                    [&](s32 i) { return H265DecGetPUAboveRightAdi(context_, corners_.topRight, i + 1); });
+    }
+
+    u32 H265DecIsBelowLeftAvail() const {
+        const s32 room = ((context_.tSps.geometry.picHeight - corners_.bottomLeft.y) >> 2) - 1;
+        return Side(std::min(parts_, room),
+                    [&](s32 i) { return H265DecGetPUBelowLeftAdi(context_, corners_.bottomLeft, i + 1); });
+    }
+
+    const H265DecContext& context_;
+    const Corners corners_;
+    const s32 parts_;
+};
+
+[[gnu::noinline]] H265DecIntraNeighbour FindIntraParts(const H265DecContext& context, s32 x, s32 y, s32 size) {
+    return Availability<true>(context, x, y, size).Find();
 }
 
 [[gnu::always_inline]] inline H265DecIntraNeighbour FindAvailable(const H265DecContext& context, s32 x, s32 y,
                                                                   s32 size) {
-    const H265DecGeometry& geometry = context.tSps.geometry;
-    const Block block = {x, y, size, size};
-    const auto line = [size](bool near, bool far, s32 room) {
-        const u32 half = (1u << size / 4) - 1, whole = (1u << (std::min(2 * size, room) >> 2)) - 1;
-        return (near ? half : 0) | (far ? whole - half : 0);
-    };
-    H265DecIntraNeighbour available = {
-        line(H265DecIsAboveAvail(context, y), H265DecIsAboveRightAvail(context, block), geometry.picWidth - x),
-        line(H265DecIsLeftAvail(context, x), H265DecIsBelowLeftAvail(context, block), geometry.picHeight - y),
-        H265DecIsAboveLeftAvail(context, x, y)};
-    if (context.tPps.constrainedIntraPred) LeaveOutInterParts(context, x, y, available);
-    return available;
+    if (context.tPps.constrainedIntraPred) return FindIntraParts(context, x, y, size);
+    return Availability<false>(context, x, y, size).Find();
 }
 
 // The samples above a block's first and left of it.
@@ -79,34 +120,50 @@ template <s32 kSize>
     std::memset(references.left + 1 + leftCount, references.left[leftCount], 2 * kSize);
 }
 
-// The block is given in the samples of its plane.
-template <s32 kLog2Size>
-[[gnu::always_inline]] inline void PredictBlock(H265DecContext& context, s32 plane, s32 x, s32 y, s32 mode,
-                                                H265DecIntraNeighbour available) {
-    constexpr s32 kSize = 1 << kLog2Size;
-    const H265DecKernelTable& table = H265DecDspTable;
-    const bool luma = plane == 0, filterEdges = luma && kSize < 32;
+// Of a block that is given in the samples of its plane. The line above a CTU is kept apart from the loop filters.
+[[gnu::always_inline]] inline Surroundings SurroundingsOf(const H265DecContext& context, s32 plane, s32 x, s32 y) {
+    const s32 shift = plane > 0;
     const ptrdiff_t stride = context.ptPicture->Stride(plane);
-    u8* const dst = context.ptPicture->Sample(plane, x, y);
-    const bool topOfCtu = y << !luma == context.ctuY;
-    const u8* const above = topOfCtu ? context.tTables.apu8IntraLine[~context.l32CtuRow & 1][plane] + x : dst - stride;
+    const u8* const first = context.ptPicture->Sample(plane, x, y);
+    const u8* const above =
+        y << shift == context.ctuY ? context.tTables.apu8IntraLine[~context.l32CtuRow & 1][plane] + x : first - stride;
+    return {above, first - 1, stride, kPartSize >> shift};
+}
 
-    IntraReferences plain, smoothed;
-    H265DecFillRefSamples<kSize>(plain, {above, dst - 1, stride, luma ? 4 : 2}, available);
-    const bool smooth = luma && UsesSmoothedReferences(mode, kLog2Size);
-    if (smooth) table.H265DecInitRefLuma(smoothed, plain, kLog2Size, context.tSps.strongIntraSmoothing);
-    const IntraReferences& references = smooth ? smoothed : plain;
+// The references of Cb and Cr, for a square that is given in luma samples.
+template <s32 kLog2Size>
+[[gnu::always_inline]] inline void H265DecInitRefChroma(const H265DecContext& context, s32 x, s32 y,
+                                                        IntraReferences (&references)[2]) {
+    const H265DecIntraNeighbour available = FindAvailable(context, x, y, 2 << kLog2Size);
+    for (s32 plane = 1; plane < 3; ++plane)
+        H265DecFillRefSamples<1 << kLog2Size>(references[plane - 1], SurroundingsOf(context, plane, x >> 1, y >> 1),
+                                              available);
+}
 
+// The references that a luma mode uses; the smoothed ones are made only when it does.
+[[gnu::always_inline]] inline const IntraReferences& H265DecGetRealRefPtr(const H265DecSPS& sps, s32 mode, s32 log2Size,
+                                                                          const IntraReferences& plain,
+                                                                          IntraReferences& smoothed) {
+    if (!UsesSmoothedReferences(mode, log2Size)) return plain;
+    H265DecDspTable.H265DecInitRefLuma(smoothed, plain, log2Size, sps.strongIntraSmoothing);
+    return smoothed;
+}
+
+template <s32 kLog2Size>
+[[gnu::always_inline]] inline void PredictBlock(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32 mode,
+                                                bool filterEdges) {
+    constexpr s32 kSize = 1 << kLog2Size, kEntry = kLog2Size - 2;
+    const H265DecKernelTable& table = H265DecDspTable;
     if (mode == kIntraPlanar) {
-        table.H265DecIntraPredPlanarTable[kLog2Size - 2](dst, stride, references, kLog2Size);
+        table.H265DecIntraPredPlanarTable[kEntry](dst, stride, references, kLog2Size);
     } else if (mode == kIntraDc) {
-        table.H265DecIntraPredDCTable[kLog2Size - 2](dst, stride, references, kLog2Size);
+        table.H265DecIntraPredDCTable[kEntry](dst, stride, references, kLog2Size);
         if (filterEdges) FilterDcEdges(dst, stride, references, kLog2Size);
     } else if (mode >= kIntraDiagonal) {
-        table.H265DecIntraPredAngTable[kLog2Size - 2](dst, stride, references, kLog2Size, mode, filterEdges);
+        table.H265DecIntraPredAngTable[kEntry](dst, stride, references, kLog2Size, mode, filterEdges);
     } else {
         u8 transposed[kSize * kSize];
-        table.H265DecIntraPredAngTable[kLog2Size - 2](transposed, kSize, references, kLog2Size, mode, filterEdges);
+        table.H265DecIntraPredAngTable[kEntry](transposed, kSize, references, kLog2Size, mode, filterEdges);
         table.H265DecIntraPredictTranspose(dst, stride, transposed, kSize, kSize);
     }
 }
@@ -114,18 +171,28 @@ template <s32 kLog2Size>
 }  // namespace
 
 void H265DecIntraPredLuma(H265DecContext& context, s32 x, s32 y, s32 log2Size, s32 mode) {
+    const H265DecDpbFrame& picture = *context.ptPicture;
     WithBlockSize(log2Size, [&]<s32 kLog2Size>() {
-        if constexpr (kLog2Size <= 5)
-            PredictBlock<kLog2Size>(context, 0, x, y, mode, FindAvailable(context, x, y, 1 << kLog2Size));
+        if constexpr (kLog2Size <= 5) {
+            constexpr s32 kSize = 1 << kLog2Size;
+            IntraReferences plain, smoothed;
+            const H265DecIntraNeighbour available = FindAvailable(context, x, y, kSize);
+            H265DecFillRefSamples<kSize>(plain, SurroundingsOf(context, 0, x, y), available);
+            const IntraReferences& references = H265DecGetRealRefPtr(context.tSps, mode, kLog2Size, plain, smoothed);
+            PredictBlock<kLog2Size>(picture.Sample(0, x, y), picture.Stride(0), references, mode, kSize < 32);
+        }
     });
 }
 
 void H265DecIntraPredChroma(H265DecContext& context, s32 x, s32 y, s32 log2Size, s32 mode) {
+    const H265DecDpbFrame& picture = *context.ptPicture;
     WithBlockSize(log2Size - 1, [&]<s32 kLog2Size>() {
         if constexpr (kLog2Size <= 4) {
-            const H265DecIntraNeighbour available = FindAvailable(context, x, y, 2 << kLog2Size);
+            IntraReferences references[2];
+            H265DecInitRefChroma<kLog2Size>(context, x, y, references);
             for (s32 plane = 1; plane < 3; ++plane)
-                PredictBlock<kLog2Size>(context, plane, x >> 1, y >> 1, mode, available);
+                PredictBlock<kLog2Size>(picture.Sample(plane, x >> 1, y >> 1), picture.Stride(1), references[plane - 1],
+                                        mode, false);
         }
     });
 }

@@ -35,23 +35,25 @@ bool IsSmallest(const Block& block) {
 // Neighbours in the same square of 2^log2Region as the block's first sample are left out.
 [[gnu::always_inline]] inline MotionNeighbours FindNeighbours(const H265DecContext& context, const Block& block,
                                                               s32 log2Region) {
-    const s32 x = block.x, y = block.y, right = x + block.width, bottom = y + block.height;
-    const auto motionAt = [&](bool available, s32 atX, s32 atY) -> const Motion* {
-        const H265DecPart& part = PartAt(context, atX, atY);
-        const bool otherRegion = ((atX ^ x) | (atY ^ y)) >> log2Region != 0;
-        return available & otherRegion & part.inter ? &part.motion : nullptr;
+    const auto motionOf = [&](const Neighbour& neighbour) -> const Motion* {
+        const H265DecPart& part = PartAt(context, neighbour);
+        const bool otherRegion = ((neighbour.x ^ block.x) | (neighbour.y ^ block.y)) >> log2Region != 0;
+        return neighbour.available & otherRegion & part.inter ? &part.motion : nullptr;
     };
+    const Corners corners = H265DecDeriveLeftTopBottomIdxGeneral(block);
     MotionNeighbours around = {};
-    around.belowLeft = motionAt(H265DecIsBelowLeftAvail(context, block), x - 1, bottom);
-    around.left = motionAt(H265DecIsLeftAvail(context, x), x - 1, bottom - 1);
-    around.aboveRight = motionAt(H265DecIsAboveRightAvail(context, block), right, y - 1);
-    around.above = motionAt(H265DecIsAboveAvail(context, y), right - 1, y - 1);
-    around.aboveLeft = motionAt(H265DecIsAboveLeftAvail(context, x, y), x - 1, y - 1);
+    around.belowLeft = motionOf(H265DecGetPUBelowLeft(context, corners.bottomLeft));
+    around.left = motionOf(H265DecGetPULeft(context, corners.bottomLeft));
+    around.aboveRight = motionOf(H265DecGetPUAboveRight(context, corners.topRight));
+    around.above = motionOf(H265DecGetPUAbove(context, corners.topRight));
+    around.aboveLeft = motionOf(H265DecGetPUAboveLeft(context, corners.topLeft));
     if (const H265DecDpbFrame* const collocated = context.ptCollocated) {
         const H265DecGeometry& geometry = context.tSps.geometry;
-        if (right < geometry.picWidth && bottom < std::min(geometry.picHeight, context.ctuY + geometry.CtbSize()))
-            around.bottomRight = collocated->MotionAt(right, bottom);
-        around.centre = collocated->MotionAt(x + block.width / 2, y + block.height / 2);
+        const Place last = H265DecDeriveRightBottomIdx(block), centre = H265DecDeriveCenterIdx(block);
+        const Place beyond = {last.x + kPartSize, last.y + kPartSize};
+        if (beyond.x < geometry.picWidth && beyond.y < geometry.picHeight && H265DecLessThanRow(context, beyond))
+            around.bottomRight = collocated->MotionAt(beyond.x, beyond.y);
+        around.centre = collocated->MotionAt(centre.x, centre.y);
     }
     return around;
 }
@@ -61,8 +63,9 @@ void H265DecGetInterMergeCandidates(const H265DecContext& context, const Block& 
     MotionNeighbours around = FindNeighbours(context, block, context.tPps.log2ParallelMergeLevel);
     // Merging with the other half would make the CU one unit again.
     if (context.cu.partMode != kPartNxN) {
-        if (block.x > context.cu.x) around.left = nullptr;
-        if (block.y > context.cu.y) around.above = nullptr;
+        const Place unit = {block.x, block.y}, whole = {context.cu.x, context.cu.y};
+        if (!H265DecIsEqualCol(unit, whole)) around.left = nullptr;
+        if (!H265DecIsEqualRow(unit, whole)) around.above = nullptr;
     }
     GetInterMergeCandidates(context.tLists.tMotion, around, wanted, candidates);
 }
@@ -152,11 +155,17 @@ void SetEdgefilterPU(H265DecContext& context, const Block& block, const H265DecP
         lines[kHorizontal][y >> 3] |= MotionEdges(part, corner + 1, 1, block.width / 4) << (x >> 2);
 }
 
-void StoreMotion(H265DecContext& context, const Block& block, const Motion& motion) {
+// Notes which pictures the motion refers to, for neighbours in slices with other lists.
+void SetPocParts(const H265DecRefPicLists& lists, const Motion& motion, H265DecPart& part) {
+    for (s32 list = 0; list < 2; ++list)
+        if (motion.Uses(list)) part.picture[list] = lists.atEntry[list][motion.refIdx[list]].u8Id;
+}
+
+// Stores the vectors and reference indexes of a unit for its neighbours, the deblocking filter and later pictures.
+void H265DecSetMVParts(H265DecContext& context, const Block& block, const Motion& motion) {
     H265DecPart part;
     part.motion = motion;
-    for (s32 list = 0; list < 2; ++list)
-        if (motion.Uses(list)) part.picture[list] = context.tLists.atEntry[list][motion.refIdx[list]].u8Id;
+    SetPocParts(context.tLists, motion, part);
     part.depth = static_cast<u8>(context.cu.depth);
     part.skipped = context.cu.skipped;
     part.inter = true;
@@ -190,7 +199,7 @@ bool H265DecDecodePUWise(H265DecContext& context) {
             motion = H265DecGetPuMv(context, block);
         }
         H265DecMotionCompensation(context, block, motion);
-        StoreMotion(context, block, motion);
+        H265DecSetMVParts(context, block, motion);
     }
     return merged;
 }

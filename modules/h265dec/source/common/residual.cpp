@@ -34,8 +34,7 @@ class ResidualReader {
           scale_(kLevelScale[qp % 6] << qp / 6) {}
 
     [[gnu::always_inline]] Residual Read() {
-        const bool skipped = context_.tPps.transformSkipEnabled && log2Size_ == 2 &&
-                             cabac_.Decision(kCtxTransformSkipFlagLuma + chroma_);
+        const bool skipped = H265DecDecodeTransformSkipFlags();
         const ScanPosition last = DecodeLastSignificantCoeffXY();
         const s32 lastGroup = kScanPlaces[scanIndex_][log2Size_ - 2][8 * (last.y >> 2) + (last.x >> 2)];
         const s32 lastPlace = kScanPlaces[scanIndex_][2][8 * (last.y & 3) + (last.x & 3)];
@@ -60,6 +59,11 @@ class ResidualReader {
 
  private:
     [[gnu::always_inline]] CabacContext* Model(s32 index) const { return context_.tCabac.atContext + index; }
+
+    [[gnu::always_inline]] bool H265DecDecodeTransformSkipFlags() {
+        return context_.tPps.transformSkipEnabled && log2Size_ == 2 &&
+               cabac_.Decision(kCtxTransformSkipFlagLuma + chroma_);
+    }
 
     [[gnu::always_inline]] u32 ReadLastPrefix(s32 firstModel) {
         CabacContext* const models = Model(firstModel + (chroma_ ? 15 : 3 * (log2Size_ - 2) + ((log2Size_ - 1) >> 2)));

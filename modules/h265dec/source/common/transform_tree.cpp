@@ -16,7 +16,7 @@ void DecodeCUQPDeltaAbs(H265DecContext& context) {
     while (delta < kPrefixBins && GetCabacBin(context, kCtxCuQpDeltaAbs + (delta > 0)))
         ++delta;
     if (delta == kPrefixBins) delta += static_cast<s32>(CabacReader(context.tCabac).BypassExpGolomb(0));
-    if (delta != 0 && GetCabacBypass(context)) delta = -delta;
+    if (delta != 0) delta = GetCabacBypassSign(context, delta);
     context.H265DecQuantGroupFlag = false;
     if (delta < -26 || delta > 25)
         context.damaged = true;
@@ -28,67 +28,115 @@ s32 H265DecGetQPforQuantChroma(s32 qp, s32 offset) {
     return kChromaQp[Clip3(0, 57, qp + offset)];
 }
 
-s32 ScanFor(const H265DecCodingUnit& cu, s32 plane, s32 log2Size, s32 mode) {
-    if (!cu.intra || log2Size > (plane == 0 ? 3 : 2)) return kScanDiagonal;
+// In the samples of its plane.
+struct TransformBlock {
+    s32 plane, x, y, log2Size;
+};
+
+// In place of the mode, for all blocks but the luma blocks of intra CUs.
+constexpr s32 H265DecIntraModeNone = 0xFFFF;
+
+// These two add the residual of the levels that have just been read, and so scaled, and leave zeros in their place.
+void H265DecIDequantTrans(H265DecContext& context, u8* dst, ptrdiff_t stride, s32 log2Size, s32 extent, s32 intraMode) {
+    const H265DecKernelTable& table = H265DecDspTable;
+    s16* const coefficients = context.H265DecDequantScratch;
+    if (log2Size == 2) {
+        (intraMode == H265DecIntraModeNone ? table.H265DecPartialButterflyInverse4 : table.H265DecFastInverseDst)(
+            dst, stride, coefficients, extent);
+        std::fill_n(coefficients, 16, s16{0});
+        return;
+    }
+    ResidualKernel* const kernel = log2Size == 3   ? table.H265DecPartialButterflyInverse8
+                                   : log2Size == 4 ? table.H265DecPartialButterflyInverse16
+                                                   : table.H265DecPartialButterflyInverse32;
+    kernel(dst, stride, coefficients, extent);
+    std::fill_n(coefficients, extent << log2Size, s16{0});
+}
+
+void H265DecIDequantTransSkip(H265DecContext& context, u8* dst, ptrdiff_t stride) {
+    H265DecDspTable.H265DecITransformSkip4(dst, stride, context.H265DecDequantScratch, 4);
+    std::fill_n(context.H265DecDequantScratch, 16, s16{0});
+}
+
+[[gnu::always_inline]] inline void ReadAndAddResidual(H265DecContext& context, const TransformBlock& block,
+                                                      s32 scanIndex, s32 intraMode) {
+    const auto [plane, x, y, log2Size] = block;
+    const s32 qp =
+        plane == 0 ? context.qp : H265DecGetQPforQuantChroma(context.qp, context.tHeader.chromaQpOffset[plane - 1]);
+    const Residual residual = DecodeResidualCoeffNxN(context, plane, log2Size, scanIndex, qp);
+    u8* const dst = context.ptPicture->Sample(plane, x, y);
+    const ptrdiff_t stride = context.ptPicture->Stride(plane);
+    if (residual.transformSkipped)
+        H265DecIDequantTransSkip(context, dst, stride);
+    else
+        H265DecIDequantTrans(context, dst, stride, log2Size, residual.extent, intraMode);
+}
+
+void H265DecInterInvtransformNxN(H265DecContext& context, const TransformBlock& block) {
+    ReadAndAddResidual(context, block, kScanDiagonal, H265DecIntraModeNone);
+}
+
+// Small blocks are scanned across the direction of their prediction.
+s32 IntraScan(const TransformBlock& block, s32 mode) {
+    if (block.log2Size > (block.plane == 0 ? 3 : 2)) return kScanDiagonal;
     if (std::abs(mode - kIntraHorizontal) <= 4) return kScanVertical;
     return std::abs(mode - kIntraVertical) <= 4 ? kScanHorizontal : kScanDiagonal;
 }
 
-// Reads and adds the residual of a block, given in the samples of its plane.
-void H265DecIDequantTrans(H265DecContext& context, s32 plane, s32 x, s32 y, s32 log2Size, s32 intraMode) {
-    const s32 qp =
-        plane == 0 ? context.qp : H265DecGetQPforQuantChroma(context.qp, context.tHeader.chromaQpOffset[plane - 1]);
-    const Residual residual =
-        DecodeResidualCoeffNxN(context, plane, log2Size, ScanFor(context.cu, plane, log2Size, intraMode), qp);
-    const H265DecKernelTable& table = H265DecDspTable;
-    ResidualKernel* const bySize[] = {residual.transformSkipped        ? table.H265DecITransformSkip4
-                                      : context.cu.intra && plane == 0 ? table.H265DecFastInverseDst
-                                                                       : table.H265DecPartialButterflyInverse4,
-                                      table.H265DecPartialButterflyInverse8, table.H265DecPartialButterflyInverse16,
-                                      table.H265DecPartialButterflyInverse32};
-    s16* const coefficients = context.H265DecDequantScratch;
-    bySize[log2Size - 2](context.ptPicture->Sample(plane, x, y), context.ptPicture->Stride(plane), coefficients,
-                         residual.extent);
-    if (log2Size == 2)
-        std::fill_n(coefficients, 16, s16{0});
-    else
-        std::fill_n(coefficients, residual.extent << log2Size, s16{0});
+void H265DecIntraInvtransformNxN(H265DecContext& context, const TransformBlock& block, s32 mode) {
+    ReadAndAddResidual(context, block, IntraScan(block, mode), block.plane == 0 ? mode : H265DecIntraModeNone);
 }
 
-void H265DecRecChromaBlk(H265DecContext& context, const Node& node) {
-    const H265DecCodingUnit& cu = context.cu;
-    if (cu.intra) H265DecIntraPredChroma(context, node.x, node.y, node.log2Size, cu.chromaMode);
+void H265DecIntraRecLumaBlk(H265DecContext& context, const Node& node, bool coded) {
+    const s32 log2Half = context.cu.log2Size - 1;
+    const s32 mode = context.cu.lumaModes[(node.x >> log2Half & 1) + 2 * (node.y >> log2Half & 1)];
+    H265DecIntraPredLuma(context, node.x, node.y, node.log2Size, mode);
+    SetEdgefilterTU(context, node.x, node.y, 1 << node.log2Size, H265DecDeblockEdgeMaps::kIntra);
+    if (coded) H265DecIntraInvtransformNxN(context, {0, node.x, node.y, node.log2Size}, mode);
+}
+
+TransformBlock ChromaBlock(const Node& node, s32 plane) {
+    return {plane, node.x >> 1, node.y >> 1, node.log2Size - 1};
+}
+
+void H265DecIntraRecChromaBlk(H265DecContext& context, const Node& node) {
+    H265DecIntraPredChroma(context, node.x, node.y, node.log2Size, context.cu.chromaMode);
     for (s32 plane = 1; plane < 3; ++plane)
         if (node.chromaCoded & plane)
-            H265DecIDequantTrans(context, plane, node.x >> 1, node.y >> 1, node.log2Size - 1, cu.chromaMode);
+            H265DecIntraInvtransformNxN(context, ChromaBlock(node, plane), context.cu.chromaMode);
 }
 
-void H265DecRecLumaBlk(H265DecContext& context, const Node& node) {
-    const H265DecCodingUnit& cu = context.cu;
-    const bool implied = !cu.intra && node.depth == 0 && node.chromaCoded == 0;
+void DecodeChromaBlocks(H265DecContext& context, const Node& node) {
+    if (context.cu.intra) return H265DecIntraRecChromaBlk(context, node);
+    for (s32 plane = 1; plane < 3; ++plane)
+        if (node.chromaCoded & plane) H265DecInterInvtransformNxN(context, ChromaBlock(node, plane));
+}
+
+void DecodeLumaBlock(H265DecContext& context, const Node& node) {
+    const bool implied = !context.cu.intra && node.depth == 0 && node.chromaCoded == 0;
     const bool coded = implied || GetCabacBin(context, kCtxCbfLuma + (node.depth == 0));
     if (context.H265DecQuantGroupFlag && (coded || node.chromaCoded)) DecodeCUQPDeltaAbs(context);
-    s32 mode = 0;
-    if (cu.intra) {
-        const s32 log2Half = cu.log2Size - 1;
-        mode = cu.lumaModes[(node.x >> log2Half & 1) + 2 * (node.y >> log2Half & 1)];
-        H265DecIntraPredLuma(context, node.x, node.y, node.log2Size, mode);
-    }
-    if (cu.intra || coded)
-        SetEdgefilterTU(context, node.x, node.y, 1 << node.log2Size,
-                        cu.intra ? H265DecDeblockEdgeMaps::kIntra : H265DecDeblockEdgeMaps::kWeak);
-    if (coded) H265DecIDequantTrans(context, 0, node.x, node.y, node.log2Size, mode);
+    if (context.cu.intra) return H265DecIntraRecLumaBlk(context, node, coded);
+    if (!coded) return;
+    SetEdgefilterTU(context, node.x, node.y, 1 << node.log2Size, H265DecDeblockEdgeMaps::kWeak);
+    H265DecInterInvtransformNxN(context, {0, node.x, node.y, node.log2Size});
+}
+
+// Four intra units have a block each; so have inter units where the SPS allows no other split.
+bool SplitsWithoutFlag(const H265DecSPS& sps, const H265DecCodingUnit& cu) {
+    return cu.partMode != kPart2Nx2N && (cu.intra || sps.maxTrDepthInter == 0);
+}
+
+s32 H265DecGetQuadtreeTULog2MinSizeInCU(const H265DecSPS& sps, const H265DecCodingUnit& cu) {
+    const s32 depth = (cu.intra ? sps.maxTrDepthIntra : sps.maxTrDepthInter) + SplitsWithoutFlag(sps, cu);
+    return Clip3(sps.log2MinTbSize, sps.log2MaxTbSize, cu.log2Size - depth);
 }
 
 bool DecodeSplit(H265DecContext& context, const Node& node) {
-    const H265DecSPS& sps = context.tSps;
-    const H265DecCodingUnit& cu = context.cu;
-    const bool partitioned = cu.partMode != kPart2Nx2N;
-    const s32 maxDepth = cu.intra ? sps.maxTrDepthIntra + partitioned : sps.maxTrDepthInter;
-    if (node.log2Size > sps.log2MaxTbSize) return true;
-    if (node.depth == 0 && partitioned && (cu.intra || maxDepth == 0)) return true;
-    return node.log2Size > sps.log2MinTbSize && node.depth < maxDepth &&
-           GetCabacBin(context, kCtxSplitTransformFlag + 5 - node.log2Size);
+    if (node.log2Size == context.cu.log2MinTuSize) return false;
+    if (node.log2Size > context.tSps.log2MaxTbSize) return true;
+    if (node.depth == 0 && SplitsWithoutFlag(context.tSps, context.cu)) return true;
+    return GetCabacBin(context, kCtxSplitTransformFlag + 5 - node.log2Size);
 }
 
 // A node of at least 8x8, which comes with its parent's chroma flags.
@@ -97,22 +145,23 @@ void DecodeTransformUnit(H265DecContext& context, Node node) {
     for (const u32 bit : {1u, 2u})
         if ((node.chromaCoded & bit) && !GetCabacBin(context, kCtxCbfChroma + node.depth)) node.chromaCoded ^= bit;
     const s32 half = 1 << (node.log2Size - 1);
-    if (!split) H265DecRecLumaBlk(context, node);
+    if (!split) DecodeLumaBlock(context, node);
     for (s32 i = 0; split && i < 4; ++i) {
         const Node child = {node.x + (i & 1) * half, node.y + (i >> 1) * half, node.log2Size - 1, node.depth + 1,
                             node.chromaCoded};
         if (child.log2Size == 2)
-            H265DecRecLumaBlk(context, child);
+            DecodeLumaBlock(context, child);
         else
             DecodeTransformUnit(context, child);
     }
     // Four luma blocks of 4x4 share their chroma blocks.
-    if (!split || node.log2Size == 3) H265DecRecChromaBlk(context, node);
+    if (!split || node.log2Size == 3) DecodeChromaBlocks(context, node);
 }
 
 }  // namespace
 
 void DecodeTranformTree(H265DecContext& context) {
+    context.cu.log2MinTuSize = H265DecGetQuadtreeTULog2MinSizeInCU(context.tSps, context.cu);
     DecodeTransformUnit(context, {context.cu.x, context.cu.y, context.cu.log2Size, 0, 3});
 }
 
