@@ -614,7 +614,8 @@ typedef struct VidDecOutput {
  * error in a header or a missing reference every input fails until a sequence header with a key picture. On-screen
  * text is drawn into the pictures, with a font from /usr/share/fonts or /usr/local/share/fonts; without one there is
  * no text. Nothing is decrypted or authenticated. VID_DECFLAG_FORGET_PARAM_SETS forgets only the references: waiting
- * pictures still come. */
+ * pictures still come. Of several pictures in one input only the last is decoded; it is an error when it needs the
+ * others. */
 
 typedef struct VidDecStatis {
     uint32_t au32Words[6];

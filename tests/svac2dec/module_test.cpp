@@ -1,5 +1,6 @@
 // What a host is told of streams that are refused, incomplete or odd.
 #include "stream_writer.h"
+#include "svac2dec/include/errors.h"
 #include "svac2dec/include/loop_filters.h"
 
 namespace orv::svac2dec {
@@ -83,6 +84,7 @@ TEST(Svac2Module, GoesOnBehindPicturesWithoutSoundData) {
         {InterHeader(1), "DROP_SLICE"},
         {InterHeader(1) + Slice(7, 1), "DROP_SLICE"},  // runs out of data
         {InterHeader(1) + Unit(kUnitEndOfStream) + Slice(), "NALU_TYPE"},
+        {Unit(kUnitEndOfStream) + Inter(1), "NALU_TYPE"},
     };
     const Sequence wide = {.width = 640};
     for (const auto& [input, name] : cases)
@@ -92,7 +94,59 @@ TEST(Svac2Module, GoesOnBehindPicturesWithoutSoundData) {
 
 TEST(Svac2Module, DecodesOnlyWhatHasItsOwnHeader) {
     EXPECT_EQ((Answers{"SLICE_PPS_INVALID", "I", "SLICE_PPS_INVALID", "UNPACK_NALU_HEADER", "P"}),
-              OutcomesOf({Slice(), Sequence{}.Header(), Key(), Slice(), Bytes{0, 1, 2}, InterHeader(1) + Inter(2, 2)}));
+              OutcomesOf({Slice(), Sequence{}.Header(), Key(), Slice(), Bytes{0, 1, 2}, Inter(1)}));
+}
+
+TEST(Svac2Module, DeliversTheLastPictureOfAnInputUnlessItNeedsTheOthers) {
+    const Sequence layered = {.temporal = true};  // takes no vectors from the previous picture
+    const auto inter = [&](u32 number, s32 distance) {
+        return Picture{.number = number, .distances = {distance, distance}}.Header(layered) + Slice();
+    };
+    EXPECT_EQ((Answers{"I", "P"}), OutcomesOf({Key(layered), inter(1, 1) + inter(2, 2)}));
+    EXPECT_EQ((Answers{"I", "DROP_FRAME"}), OutcomesOf({Key(layered), inter(1, 1) + inter(2, 1)}));
+    EXPECT_EQ((Answers{"I", "DROP_FRAME", "P"}), OutcomesOf({Key(), Inter(1) + Inter(2, 2), Inter(3)}));
+    EXPECT_EQ((Answers{"I", "I"}), OutcomesOf({Key(), Inter(1) + Inter(2) + Unit(kUnitEndOfStream) + Key()}));
+}
+
+TEST(Svac2Module, ChecksItsArgumentsInOrder) {
+    Decoder decoder;
+    const Bytes key = Key();
+    const std::tuple<const u8*, s32, u32> cases[] = {
+        {nullptr, 0, kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECINPUT_BS"]},
+        {key.data(), 0, kErrors["ERR_VID_SVAC2DEC_PROCESS_BS_LEN_ZERO"]},
+        {key.data(), (1 << 20) + 1, kErrors["ERR_VID_SVAC2DEC_INPUTBS_LEN_OUT_RANGE"]},
+        {key.data(), 1 << 20, kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECOUTPUT"]},
+    };
+    for (const auto& [data, length, error] : cases) {
+        VidDecInput input = {};
+        input.pu8Stream = data;
+        input.l32Length = length;
+        EXPECT_EQ(error, SVAC2DecoderProcess(&decoder.Insides(), &input, nullptr));
+    }
+}
+
+// Picture numbers wrap after 2^31 pictures, and the count of pictures goes past 32 bits.
+TEST(Svac2Module, GoesOnWhereItsCountersAreAfterYears) {
+    const auto run = [](s32 number, s64 count) {
+        const Sequence sequence = {};
+        Decoder decoder;
+        decoder.Insides().tHeaders.tPps.l32PictureNumber = number;
+        decoder.Insides().tDpb.s64DecodeCount = count;
+        EXPECT_EQ("I", decoder.Decode(Key(sequence, 250)));
+        EXPECT_EQ("P", decoder.Decode(Inter(251)));
+        std::vector<Bytes> pictures;
+        for (u32 i = 252; i < 280; ++i) {  // more than there are frames, so they must be released too
+            const Picture picture = {.number = i % 256, .distances = {1, 2}, .released = {2}};
+            EXPECT_NE("DROP_FRAME", decoder.Decode(picture.Header(sequence) + Slice(i, 9000)));
+            pictures.push_back(decoder.picture);
+        }
+        EXPECT_EQ(0u, decoder.Insides().u32HeldError);
+        return pictures;
+    };
+    const std::vector<Bytes> young = run(250, 0);
+    EXPECT_NE(Bytes(), young.back());
+    EXPECT_TRUE(young == run(std::numeric_limits<s32>::max() - 5, std::numeric_limits<s32>::max() - 9));
+    EXPECT_TRUE(young == run(-6, std::numeric_limits<u32>::max() - 9));
 }
 
 TEST(Svac2Module, ChecksExplicitTiles) {

@@ -9,11 +9,11 @@
 namespace orv::svac2dec {
 namespace {
 
-void WriteReferences(BitWriter& bits, const Picture& picture) {
+void WriteReferences(BitWriter& bits, const Picture& picture, u32 count) {
     bits.Bits(0, 5);  // no reference is released
     bits.Flag(true);  // the set is written out
     bits.Bits(0, 6);  // and stored first
-    for (size_t i = 0; i < picture.distances.size(); ++i) {
+    for (u32 i = 0; i < count; ++i) {
         if (i == 2) bits.Flag(picture.distances[i] < 0);
         bits.Bits(static_cast<u32>(std::abs(picture.distances[i])), 6);
     }
@@ -74,8 +74,10 @@ Bytes Sequence::Header() const {
         bits.Bits(chromaFormat, 2);
         bits.Bits(bitDepth, 2);
         bits.Bits(references << 3, 6);
-        for (const bool flag : {large, tiles, wavefronts, filters, filters, false, false, svcRatio >= 0})
+        for (const bool flag : {large, tiles, wavefronts, filters, filters, false, temporal})
             bits.Flag(flag);
+        if (temporal) bits.Bits(0, 2);
+        bits.Flag(svcRatio >= 0);
         if (svcRatio >= 0) bits.Bits(static_cast<u32>(svcRatio) << 1, 4);
     });
 }
@@ -83,9 +85,10 @@ Bytes Sequence::Header() const {
 Bytes Picture::Header(const Sequence& sequence) const {
     return Unit(kUnitPictureHeader, [&](BitWriter& bits) {
         bits.Bits(number, 8);
+        if (sequence.temporal) bits.Bits(0, 3);
         bits.Flag(!distances.empty());
         bits.Flag(false);  // one quantiser
-        if (!distances.empty()) WriteReferences(bits, *this);
+        if (!distances.empty()) WriteReferences(bits, *this, sequence.references);
         if (sequence.filters)
             WriteFilters(bits);
         else

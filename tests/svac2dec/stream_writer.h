@@ -25,7 +25,7 @@ struct Sequence {
     u32 width = 64, height = 64;
     u32 profile = 17, chromaFormat = 1, bitDepth = 0;
     u32 references = 2;
-    bool large = false, tiles = false, wavefronts = false, filters = false;
+    bool large = false, tiles = false, wavefronts = false, filters = false, temporal = false;
     s32 svcRatio = -1;
 
     Bytes Header() const;

@@ -54,7 +54,7 @@ struct SVAC2DecMTDecoder {
 
 u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);
 
-// Checks that an input can be unpacked and tells the picture size of the sequence in use; nothing is decoded.
+// Unpacks an input that has start codes and tells the picture size of the sequence in use; no unit is read.
 u32 SVAC2DecoderPreDecBs(SVAC2DecMTDecoder& decoder, const VidDecInput& input, s32& width, s32& height);
 
 // 0 when the host can take pictures of this size.
@@ -67,15 +67,17 @@ u32 SVAC2DecDetectAccessUnitSPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain un
 struct SVAC2DecAccessUnit {
     bool bHasHeader, bHasSlice;
     SVAC2DecNaluChain tBehindHeader;
+    u32 u32Fault;  // the picture is decoded, for those that refer to it, but this is its answer
 };
 
-// Of several picture headers the last one counts; the pictures of the others are lost.
+// Of several picture headers the last one counts; the pictures of the others are lost, and with them the vectors that
+// the last one may need.
 u32 SVAC2DecDetectAccessUnitPPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units, SVAC2DecAccessUnit& unit);
 
 // ---- Pictures on their way
 
 // Starts the picture whose header was read last and queues its outcome; after an error nothing is queued.
-u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units, u32 userValue);
+u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, u32 userValue);
 
 // Waits for the oldest picture in flight; false when there is none.
 bool SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder);

@@ -28,6 +28,7 @@ struct SVAC2DecSPS {
     s32 SbCols() const { return SbsCovering(MiCols()); }
     s32 SbRows() const { return SbsCovering(MiRows()); }
     BlockSize SbBlockSize() const { return SbSize() == kMaxBlockSide ? kBlock128x128 : kBlock64x64; }
+    bool UsesPreviousVectors() const { return u8TemporalWord == 0; }
     bool SameGrid(const SVAC2DecSPS& other) const {
         return l32Width == other.l32Width && l32Height == other.l32Height && u8SbLog2 == other.u8SbLog2;
     }

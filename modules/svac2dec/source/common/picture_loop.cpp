@@ -99,7 +99,6 @@ u32 SVAC2DecoderBitstream(SVAC2DecContext& context, SVAC2DecTileBuffer* tiles) {
     for (VidNalRecord unit; walk.Next(unit);) {
         const SVAC2DecNaluHeader header = HeaderOf(unit);
         if (header.IsSlice() && found < needed) tiles[found++] = unit;
-        if (header.Type() == kUnitEndOfStream && found == 0) return kErrors["ERR_VID_SVAC2DEC_NALU_TYPE"];
         if (header.Type() == kUnitAuthentication) {
             SVAC2DecBitstream bits = SVAC2DecBitstreamInit(unit);
             SVAC2DecReadAuthData(context.tAuthData, bits, context.tSps.u8SpatialSvc);

@@ -17,10 +17,19 @@ u32 ReadSequenceHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits) {
     return 0;
 }
 
-u32 ReadPictureHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits) {
+u32 ReadPictureHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits, SVAC2DecAccessUnit& unit) {
     if (!decoder.bSpsValid) return kErrors["ERR_VID_SVAC2DEC_SLICE_SPS_INVALID"];
     ++decoder.tDpb.s64DecodeCount;
-    return SVAC2DecodePPS(bits, decoder.tSps, decoder.tHeaders);
+    const SVAC2DecPPS& pps = decoder.tHeaders.tPps;
+    const bool losesVectors = unit.bHasHeader && pps.u8Inter;
+    if (const u32 error = SVAC2DecodePPS(bits, decoder.tSps, decoder.tHeaders)) return error;
+    if (losesVectors && pps.u8Inter && decoder.tSps.UsesPreviousVectors())
+        unit.u32Fault = kErrors["ERR_VID_SVAC2DEC_DROP_FRAME"];
+    else if (unit.bHasHeader)
+        unit.u32Fault = 0;  // it was that of the picture before
+    unit.bHasHeader = true;
+    unit.bHasSlice = false;
+    return 0;
 }
 
 }  // namespace
@@ -51,10 +60,11 @@ u32 SVAC2DecDetectAccessUnitPPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain un
         } else if (header.Type() == kUnitSecurity || header.Type() == kUnitSecurityAlso) {
             SVAC2DecReadSecRbsp(decoder.tSecurity, bits);
         } else if (header.Type() == kUnitPictureHeader) {
-            if (const u32 error = ReadPictureHeader(decoder, bits)) return error;
+            if (const u32 error = ReadPictureHeader(decoder, bits, unit)) return error;
             const s32 offset = static_cast<s32>(walk.Offset());
-            unit.bHasHeader = true;
             unit.tBehindHeader = {units.pu8Records + offset, units.l32Bytes - offset};
+        } else if (header.Type() == kUnitEndOfStream && !unit.bHasSlice) {
+            unit.u32Fault = kErrors["ERR_VID_SVAC2DEC_NALU_TYPE"];
         }
     }
     return 0;

@@ -68,14 +68,16 @@ u32 FindReferences(SVAC2DecDpb& dpb, SVAC2DecContext& context) {
         context.atRef[i] = {frame, SVAC2DecSetupScaleFactorsForFrame(frame->tPlanes.l32Width, frame->tPlanes.l32Height,
                                                                      context.tSps.l32Width, context.tSps.l32Height)};
     }
-    return 0;
+    const bool anyFits = std::any_of(context.atRef, context.atRef + set.l32Count,
+                                     [](const SVAC2DecRefBuffer& ref) { return SVAC2DecIsValidScale(ref.tScale); });
+    return anyFits || !context.tPps.u8Inter ? 0 : kErrors["ERR_VID_SVAC2DEC_REF_FRAME_HAS_INVALID_SIZE"];
 }
 
 // The picture just before, when its vectors are to be used
 SVAC2DecDpbFrame* SVAC2DecGetPrevBufferIdx(const SVAC2DecDpb& dpb, const SVAC2DecContext& context) {
     SVAC2DecDpbFrame* const previous = dpb.ptPrevious;
     const bool usable = previous && previous->u8Inter && previous->s64DecodeCount + 1 == dpb.s64DecodeCount;
-    return usable && context.tPps.u8Inter && context.tSps.u8TemporalWord == 0 ? previous : nullptr;
+    return usable && context.tPps.u8Inter && context.tSps.UsesPreviousVectors() ? previous : nullptr;
 }
 
 // Takes the frames that a picture reads (1), or gives them back (-1).
@@ -116,8 +118,9 @@ bool SVAC2DecExitDecAccessUnit(SVAC2DecMTDecoder& decoder, const void* member) {
     const auto* context = static_cast<const SVAC2DecContext*>(member);
     if (!context) return false;
     HoldReferences(*context, -1);
-    *std::ranges::find_if(decoder.tOutcomes, &SVAC2DecOutcome::bInFlight) = {context->ptFrame, context->u32Status,
-                                                                             false};
+    SVAC2DecOutcome& outcome = *std::ranges::find_if(decoder.tOutcomes, &SVAC2DecOutcome::bInFlight);
+    outcome.bInFlight = false;
+    if (outcome.u32Status == 0) outcome.u32Status = context->u32Status;
     return true;
 }
 
@@ -129,13 +132,14 @@ bool UsesWorkers(const SVAC2DecMTDecoder& decoder) {
 
 }  // namespace
 
-u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain units, u32 userValue) {
+u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, u32 userValue) {
+    const SVAC2DecNaluChain units = unit.tBehindHeader;
     const bool threaded = UsesWorkers(decoder);
     while (!threaded && SVAC2DecoderThreadWaitFinish(decoder)) {
     }
     SVAC2DecContext& context = threaded ? *static_cast<SVAC2DecContext*>(decoder.tRing.Next()) : *decoder.aptContext[0];
     if (const u32 error = PreparePicture(decoder, context, userValue)) return error;
-    decoder.tOutcomes.Add({context.ptFrame, 0, true});
+    decoder.tOutcomes.Add({context.ptFrame, unit.u32Fault, true});
     if (threaded) {
         std::memcpy(context.pu8UnitCopy, units.pu8Records, static_cast<size_t>(units.l32Bytes));
         context.tUnits = {context.pu8UnitCopy, units.l32Bytes};

@@ -57,7 +57,7 @@ u32 ReadRefSet(SVAC2DecBitstream& bits, const SVAC2DecSPS& sps, SVAC2DecHeaderSt
     SVAC2DecBitstreamGetBits(bits, 3, set.l32ExtraCount);
     for (s32 i = 0; i < set.l32ExtraCount; ++i)
         SVAC2DecBitstreamGetBits(bits, 6, set.as8Distance[set.l32Count + i]);
-    return set.l32Count > 0 ? 0 : kErrors["ERR_VID_SVAC2DEC_REF_FRAME_HAS_INVALID_SIZE"];
+    return 0;
 }
 
 u32 SVAC2DecReadInterpFilter(SVAC2DecBitstream& bits, SVAC2DecPPS& pps) {

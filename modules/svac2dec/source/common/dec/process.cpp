@@ -7,11 +7,14 @@
 namespace orv::svac2dec {
 namespace {
 
-u32 SVAC2DecUnpackBitstreamToNaluChain(SVAC2DecMTDecoder& decoder, const VidDecInput& input, SVAC2DecNaluChain& units) {
+u32 CheckInput(const SVAC2DecMTDecoder& decoder, const VidDecInput& input) {
     if (!input.pu8Stream) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECINPUT_BS"];
     if (input.l32Length == 0) return kErrors["ERR_VID_SVAC2DEC_PROCESS_BS_LEN_ZERO"];
-    if (input.l32Length < 0 || input.l32Length > decoder.tConfig.l32BufferBytes)
-        return kErrors["ERR_VID_SVAC2DEC_INPUTBS_LEN_OUT_RANGE"];
+    const bool fits = input.l32Length > 0 && input.l32Length <= decoder.tConfig.l32BufferBytes;
+    return fits ? 0 : kErrors["ERR_VID_SVAC2DEC_INPUTBS_LEN_OUT_RANGE"];
+}
+
+u32 SVAC2DecUnpackBitstreamToNaluChain(SVAC2DecMTDecoder& decoder, const VidDecInput& input, SVAC2DecNaluChain& units) {
     if (!VidIsByteStream(input.pu8Stream, input.l32Length)) return kErrors["ERR_VID_SVAC2DEC_UNPACK_NALU_HEADER"];
     units = {decoder.pu8Records, VidUnpackInput(input.pu8Stream, input.l32Length, decoder.pu8Records)};
     return 0;
@@ -19,6 +22,7 @@ u32 SVAC2DecUnpackBitstreamToNaluChain(SVAC2DecMTDecoder& decoder, const VidDecI
 
 // Queues the picture of the input, if there is one, or returns what is wrong.
 u32 DecodeInput(SVAC2DecMTDecoder& decoder, const VidDecInput& input) {
+    if (const u32 error = CheckInput(decoder, input)) return error;
     SVAC2DecNaluChain units;
     if (const u32 error = SVAC2DecUnpackBitstreamToNaluChain(decoder, input, units)) return error;
     if (const u32 error = SVAC2DecDetectAccessUnitSPS(decoder, units)) return error;
@@ -27,7 +31,7 @@ u32 DecodeInput(SVAC2DecMTDecoder& decoder, const VidDecInput& input) {
 
     SVAC2DecAccessUnit unit;
     u32 error = SVAC2DecDetectAccessUnitPPS(decoder, units, unit);
-    if (!error && unit.bHasHeader) error = SVAC2DecHandOver(decoder, unit.tBehindHeader, input.u32UserValue);
+    if (!error && unit.bHasHeader) error = SVAC2DecHandOver(decoder, unit, input.u32UserValue);
     if (error) {
         // Every header builds on the probabilities of the one before, so only a key picture can follow.
         SVAC2DecForgetReferences(decoder.tDpb);
@@ -78,8 +82,11 @@ u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, const VidDecInput& input, 
 u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
     if (!handle) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDEC"];
     if (!input) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECINPUT"];
-    if (!output) return kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECOUTPUT"];
     auto& decoder = *static_cast<SVAC2DecMTDecoder*>(handle);
+    if (!output) {
+        const u32 earlier = input->u8Flush ? 0 : CheckInput(decoder, *input);
+        return earlier ? earlier : kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECOUTPUT"];
+    }
     if (input->u8Flush) {
         output->u8LastPicture = decoder.tOutcomes.Count() <= 1;
         return Deliver(decoder, 0, *input, *output);
@@ -94,8 +101,9 @@ u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) 
 
 u32 SVAC2DecoderPreDecBs(SVAC2DecMTDecoder& decoder, const VidDecInput& input, s32& width, s32& height) {
     if (input.l32Length == 0) return kErrors["ERR_VID_SVAC2DEC_NALU_START_CODE"];
+    if (const u32 error = CheckInput(decoder, input)) return error;
     SVAC2DecNaluChain units;
-    if (const u32 error = SVAC2DecUnpackBitstreamToNaluChain(decoder, input, units)) return error;
+    SVAC2DecUnpackBitstreamToNaluChain(decoder, input, units);
     width = decoder.tSps.l32Width;
     height = decoder.tSps.l32Height;
     return 0;
