@@ -1,7 +1,8 @@
 // The libFuzzer target of all encoders' records. `scripts/fuzz encoders` runs it.
 #include "hostile_recorder.h"
+#include "large_blocks.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t bytes) {
-    orv::test::HostileRecorder({data, bytes}).Run();
+    RunWithoutLeak([=] { orv::test::HostileRecorder({data, bytes}).Run(); });
     return 0;
 }
