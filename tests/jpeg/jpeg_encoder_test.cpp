@@ -67,7 +67,7 @@ TEST(JpegEncoder, StopsAtTheEndOfTheBuffer) {
     jpegenc::JpegEncHandle encoder = {};
     encoder.l32Width = 64;
     encoder.l32Height = 48;
-    encoder.bHalfChromaHeight = true;
+    encoder.u32Layout = VID_YUV_420;
     jpegenc::JpegEncSetQuality(encoder, 100);
     for (const size_t size : {size_t{1}, size_t{300}, size_t{2000}, file.size() - 1, file.size() + 16}) {
         Bytes buffer(size);

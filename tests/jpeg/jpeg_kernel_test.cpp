@@ -53,7 +53,7 @@ jpegenc::JpegQuantizer Quantizer(test::KernelRun& run) {
 u64 ForwardByParts(const u8* samples, ptrdiff_t stride, const jpegenc::JpegQuantizer& quantizer, s16* levels) {
     jpegenc::JpegEncLoadBlock_c(levels, samples, stride);
     ForwardDctAp922_c(levels);
-    return jpegenc::JpegEncQuantize_c(levels, quantizer);
+    return jpegenc::JpegEncQuantize(levels, quantizer);
 }
 
 TEST(JpegKernels, ForwardTransformAndQuantisation) {
@@ -101,7 +101,7 @@ TEST(JpegKernels, QuantisationRoundsToTheNearestLevel) {
             s16 block[64];
             for (s32 i = 0; i < 64; ++i)
                 block[i] = static_cast<s16>(std::min(first + i, 2047));
-            JpegEncQuantize_c(block, quantizer);
+            JpegEncQuantize(block, quantizer);
             for (s32 i = 0; i < 64; ++i) {
                 const s32 value = std::min(first + i, 2047), level = (std::abs(value) + quantiser / 2) / quantiser;
                 ASSERT_EQ(value < 0 ? -level : level, block[i]) << value << " / " << quantiser;

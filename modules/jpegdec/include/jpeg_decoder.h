@@ -83,19 +83,22 @@ struct JpegScanComponent {
 };
 
 struct JpegScan {
-    s32 count;  // 1 or 3
+    s32 l32ScanCompNum;  // 1 or 3
     JpegScanComponent components[3];
 };
 
+// In coding order; the first value is 0 until the table comes.
+using JpegDecQuantTable = u16[64];
+
 struct JpegDecHandle {
     VideoManager* ptMem;
-    s32 l32MaxWidth;
-    s32 l32MaxHeight;
+    u32 u32MaxWidth;
+    u32 u32MaxHeight;
     u32 u32MjpgNextField;  // of the last Motion-JPEG format A picture: the offset of its second field
 
     // Tables and size stay for pictures that do not bring their own.
-    JpegFrame tFrame;      // width 0: none yet
-    u16 au16Quant[4][64];  // in coding order; the first is 0 until the table comes
+    JpegFrame tFrame;  // width 0: none yet
+    JpegDecQuantTable atQuantTab[4];
     JpegHuffmanTable atDcTable[4];
     JpegHuffmanTable atAcTable[4];
 

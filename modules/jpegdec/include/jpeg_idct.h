@@ -5,6 +5,11 @@
 
 namespace orv::jpegdec {
 
+// The transform gives differences from middle grey.
+constexpr u8 JpegDecClampSample(s32 difference) {
+    return ClipU8(difference + 128);
+}
+
 // Turns a block of coefficients into 8x8 samples at dst. The block is in raster order, may be changed, and
 // holds only zeros behind the coding position last.
 using JpegDecIdctKernel = void (*)(s16* block, s32 last, u8* dst, ptrdiff_t stride);

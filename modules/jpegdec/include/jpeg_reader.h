@@ -28,21 +28,21 @@ enum JpegMarker : u8 {
 
 class JpegReader {
  public:
-    JpegReader(const u8* data, size_t bytes) : next_(data), end_(data + bytes) {}
+    JpegReader(const u8* data, size_t bytes) : ptCur(data), ptEnd(data + bytes) {}
 
     bool Overrun() const { return bits_ < 0; }
 
     // ---- Marker segments
 
-    bool AtEnd() const { return next_ >= end_; }
-    size_t BytesLeft() const { return static_cast<size_t>(end_ - next_); }
+    bool AtEnd() const { return ptCur >= ptEnd; }
+    size_t BytesLeft() const { return static_cast<size_t>(ptEnd - ptCur); }
 
     u32 Byte() {
         if (AtEnd()) {
             bits_ = -1;
             return 0;
         }
-        return *next_++;
+        return *ptCur++;
     }
     u32 Word() {
         const u32 high = Byte();
@@ -60,13 +60,13 @@ class JpegReader {
             code = Byte();
         return code;
     }
-    void Skip(size_t bytes) { next_ += bytes < BytesLeft() ? bytes : BytesLeft(); }
+    void Skip(size_t bytes) { ptCur += bytes < BytesLeft() ? bytes : BytesLeft(); }
 
     // The contents of the segment whose length comes next; this reader moves past it.
     JpegReader Segment() {
         const size_t length = Word();
         const size_t bytes = length < 2 ? 0 : length - 2;
-        const JpegReader segment(next_, bytes < BytesLeft() ? bytes : BytesLeft());
+        const JpegReader segment(ptCur, bytes < BytesLeft() ? bytes : BytesLeft());
         Skip(bytes);
         return segment;
     }
@@ -84,11 +84,11 @@ class JpegReader {
     void Refill() {
         if (bits_ >= 32) return;
         u64 bytes;
-        if (end_ - next_ >= 8 && !HasFF(bytes = Load(next_))) {
+        if (ptEnd - ptCur >= 8 && !HasFF(bytes = Load(ptCur))) {
             // The bits of a byte that fits only partly are loaded again with the next refill.
             window_ |= bytes >> bits_;
             const s32 taken = (64 - bits_) >> 3;
-            next_ += taken;
+            ptCur += taken;
             bits_ += 8 * taken;
         } else {
             *this = RefillBytewise(*this);
@@ -110,14 +110,14 @@ class JpegReader {
         return (~bytes - kLowBits) & bytes & kLowBits << 7;
     }
     // In entropy-coded data 0xFF 0x00 stands for a byte 0xFF. One at the very end was a marker.
-    bool AtMarker() const { return !AtEnd() && *next_ == 0xFF && (BytesLeft() < 2 || next_[1] != 0); }
+    bool AtMarker() const { return !AtEnd() && *ptCur == 0xFF && (BytesLeft() < 2 || ptCur[1] != 0); }
     // By value, so that the caller's reader stays in registers.
     static JpegReader RefillBytewise(JpegReader reader);
 
     u64 window_ = 0;
     s32 bits_ = 0;  // valid bits of the window; negative after reading past the end
-    const u8* next_;
-    const u8* end_;
+    const u8* ptCur;
+    const u8* ptEnd;
 };
 
 }  // namespace orv::jpegdec

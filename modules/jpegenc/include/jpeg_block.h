@@ -27,7 +27,7 @@ u64 JpegEncBlock_sse2(const u8* samples, ptrdiff_t stride, const JpegQuantizer& 
 
 // The first and the last step of the portable kernel.
 void JpegEncLoadBlock_c(s16* block, const u8* samples, ptrdiff_t stride);
-u64 JpegEncQuantize_c(s16* block, const JpegQuantizer& quantizer);
+u64 JpegEncQuantize(s16* block, const JpegQuantizer& quantizer);
 
 // Selects the kernel for this processor, once for the process.
 void JpegEncGlobalInit();

@@ -4,6 +4,7 @@
 #include "common/errors/error_names.h"
 #include "jpegenc/include/jpeg_block.h"
 #include "jpegenc/include/jpeg_writer.h"
+#include "orvcodec/orvcodec.h"
 #include "runtime/include/video_manager.h"
 
 namespace orv::jpegenc {
@@ -23,10 +24,12 @@ struct JpegEncHandle {
     VideoManager* ptMem;
     s32 l32Width;
     s32 l32Height;
-    s32 l32Quality;
-    bool bHalfChromaHeight;  // 4:2:0; else 4:2:2
+    u32 u32Quality;
+    u32 u32Layout;  // VID_YUV_420 or VID_YUV_422P
     JpegQuantizer tLuma;
     JpegQuantizer tChroma;
+
+    s32 LumaBlockRows() const { return u32Layout == VID_YUV_420 ? 2 : 1; }  // in an MCU
 };
 
 void JpegEncSetQuality(JpegEncHandle& encoder, s32 quality);

@@ -8,9 +8,9 @@ namespace orv::jpegenc {
 
 class JpegWriter {
  public:
-    JpegWriter(u8* data, s64 bytes) : start_(data), next_(data), end_(data + bytes) {}
+    JpegWriter(u8* data, s64 bytes) : ptOutBuf(data), next_(data), end_(data + bytes) {}
 
-    s64 BytesWritten() const { return next_ - start_; }
+    s64 BytesWritten() const { return next_ - ptOutBuf; }
     bool Full() const { return next_ == end_; }
 
     // ---- Marker segments
@@ -50,7 +50,7 @@ class JpegWriter {
 
     u64 window_ = 0;  // the last 64 - free_ bits wait to be written
     s32 free_ = 64;
-    u8* start_;
+    u8* ptOutBuf;
     u8* next_;
     u8* end_;
 };

@@ -36,7 +36,7 @@ void JpegDecIdct_c(s16* block, s32, u8* dst, ptrdiff_t stride) {
     for (s32 y = 0; y < 8; ++y, dst += stride)
         for (s32 x = 0; x < 8; ++x) {
             const s16 rounded = static_cast<s16>(2 * block[8 * y + x] + 31);
-            dst[x] = ClipU8((Clip3(-16384, 16383, s32{rounded}) >> 6) + 128);
+            dst[x] = JpegDecClampSample(Clip3(-16384, 16383, s32{rounded}) >> 6);
         }
 }
 

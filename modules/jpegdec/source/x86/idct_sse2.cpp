@@ -8,8 +8,8 @@ constexpr s32 kLastOfUpperRows = 9;  // up to here the coding order stays in row
 
 // What the whole transform makes of a block with nothing but a DC coefficient.
 void StoreFlat(s32 dc, u8* dst, ptrdiff_t stride) {
-    const simd::Vector sample = _mm_set1_epi8(static_cast<char>(ClipU8(((8 * dc + 32) >> 6) + 128)));
-    const simd::Vector middle = _mm_set1_epi8(static_cast<char>(ClipU8(((8 * dc + 31) >> 6) + 128)));
+    const simd::Vector sample = simd::Bytes(JpegDecClampSample((8 * dc + 32) >> 6));
+    const simd::Vector middle = simd::Bytes(JpegDecClampSample((8 * dc + 31) >> 6));
     for (s32 y = 0; y < 8; ++y)
         simd::Store8(dst + y * stride, y == 3 || y == 4 ? middle : sample);
 }

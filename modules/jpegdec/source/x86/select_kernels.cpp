@@ -5,9 +5,17 @@ namespace orv::jpegdec {
 
 JpegDecIdctKernel JpegDecIdctFunc = JpegDecIdct_c;
 
+namespace {
+
+void JpegDecInitSSE2Functions() {
+    JpegDecIdctFunc = JpegDecIdct_sse2;
+}
+
+}  // namespace
+
 void JpegDecGlobalInit() {
     static const bool once = [] {
-        if (VidCpuDetect() & VID_CPU_SSE2) JpegDecIdctFunc = JpegDecIdct_sse2;
+        if (VidCpuDetect() & VID_CPU_SSE2) JpegDecInitSSE2Functions();
         return true;
     }();
     static_cast<void>(once);

@@ -23,7 +23,7 @@ void JpegEncLoadBlock_c(s16* block, const u8* samples, ptrdiff_t stride) {
             *block++ = static_cast<s16>(samples[x] - 128);
 }
 
-u64 JpegEncQuantize_c(s16* block, const JpegQuantizer& quantizer) {
+u64 JpegEncQuantize(s16* block, const JpegQuantizer& quantizer) {
     u64 nonzero = 0;
     for (s32 i = 0; i < 64; ++i) {
         const s32 scaled = std::abs(block[i]) * quantizer.scale[i] + quantizer.round[i];
@@ -37,7 +37,7 @@ u64 JpegEncQuantize_c(s16* block, const JpegQuantizer& quantizer) {
 u64 JpegEncBlock_c(const u8* samples, ptrdiff_t stride, const JpegQuantizer& quantizer, s16* levels) {
     JpegEncLoadBlock_c(levels, samples, stride);
     ForwardDct_c(levels);
-    return JpegEncQuantize_c(levels, quantizer);
+    return JpegEncQuantize(levels, quantizer);
 }
 
 }  // namespace orv::jpegenc

@@ -7,6 +7,11 @@ namespace {
 using simd::LoadAligned16;
 using simd::Vector;
 
+void JpegEncLoadBlock_sse2(Vector (&rows)[8], const u8* samples, ptrdiff_t stride) {
+    for (s32 y = 0; y < 8; ++y)
+        rows[y] = _mm_sub_epi16(simd::LowWords(simd::Load8(samples + y * stride)), _mm_set1_epi16(128));
+}
+
 Vector QuantizeRow(Vector row, const JpegQuantizer& quantizer, s32 first) {
     const Vector sign = _mm_srai_epi16(row, 15);
     const Vector value = _mm_sub_epi16(_mm_xor_si128(row, sign), sign);
@@ -20,8 +25,7 @@ Vector QuantizeRow(Vector row, const JpegQuantizer& quantizer, s32 first) {
 
 u64 JpegEncBlock_sse2(const u8* samples, ptrdiff_t stride, const JpegQuantizer& quantizer, s16* levels) {
     Vector rows[8];
-    for (s32 y = 0; y < 8; ++y)
-        rows[y] = _mm_sub_epi16(simd::LowWords(simd::Load8(samples + y * stride)), _mm_set1_epi16(128));
+    JpegEncLoadBlock_sse2(rows, samples, stride);
     Ap922Forward(rows);
     u64 zeros = 0;
     for (s32 y = 0; y < 8; y += 2) {

@@ -5,9 +5,17 @@ namespace orv::jpegenc {
 
 JpegEncBlockKernel JpegEncBlockFunc = JpegEncBlock_c;
 
+namespace {
+
+void JpegEncInitSSE2Functions() {
+    JpegEncBlockFunc = JpegEncBlock_sse2;
+}
+
+}  // namespace
+
 void JpegEncGlobalInit() {
     static const bool once = [] {
-        if (VidCpuDetect() & VID_CPU_SSE2) JpegEncBlockFunc = JpegEncBlock_sse2;
+        if (VidCpuDetect() & VID_CPU_SSE2) JpegEncInitSSE2Functions();
         return true;
     }();
     static_cast<void>(once);

@@ -32,7 +32,7 @@ u32 JpegDecParseDQT(JpegDecHandle& decoder, JpegReader segment) {
     while (!segment.AtEnd()) {
         const u32 precisionAndId = segment.Byte();
         if ((precisionAndId & 15) > 3) return kErrors["ERR_VID_JPEGDEC_DQT_ID"];
-        for (u16& value : decoder.au16Quant[precisionAndId & 15])
+        for (u16& value : decoder.atQuantTab[precisionAndId & 15])
             value = static_cast<u16>(precisionAndId >> 4 ? segment.Word() : segment.Byte());
     }
     return segment.Overrun() ? kErrors["ERR_VID_JPEGDEC_DQT_ID"] : 0;
@@ -92,15 +92,15 @@ u32 JpegDecParseDRI(JpegDecHandle& decoder, JpegReader& segment) {
 u32 JpegDecParseSOS(const JpegDecHandle& decoder, JpegReader segment, JpegScan& scan) {
     const JpegFrame& frame = decoder.tFrame;
     if (frame.width == 0) return kErrors["ERR_VID_JPEGDEC_HEADER_SOF0"];
-    scan.count = static_cast<s32>(segment.Byte());
-    if (scan.count != 1 && scan.count != 3) return kErrors["ERR_VID_JPEGDEC_HEADER_SOS"];
-    for (s32 i = 0; i < scan.count; ++i) {
+    scan.l32ScanCompNum = static_cast<s32>(segment.Byte());
+    if (scan.l32ScanCompNum != 1 && scan.l32ScanCompNum != 3) return kErrors["ERR_VID_JPEGDEC_HEADER_SOS"];
+    for (s32 i = 0; i < scan.l32ScanCompNum; ++i) {
         const u32 id = segment.Byte(), tables = segment.Byte();
         s32 component = i;
-        while (scan.count == 1 && component < 3 && frame.components[component].id != id)
+        while (scan.l32ScanCompNum == 1 && component < 3 && frame.components[component].id != id)
             ++component;
         if (component > 2 || tables >> 4 > 3 || (tables & 15) > 3) return kErrors["ERR_VID_JPEGDEC_HEADER_SOS"];
-        const bool quantTableCame = decoder.au16Quant[frame.components[component].u8Tq][0] != 0;
+        const bool quantTableCame = decoder.atQuantTab[frame.components[component].u8Tq][0] != 0;
         if (!quantTableCame) return kErrors["ERR_VID_JPEGDEC_DQT_ID"];
         scan.components[i] = {static_cast<u8>(component), static_cast<u8>(tables >> 4), static_cast<u8>(tables & 15)};
     }
@@ -115,7 +115,8 @@ u32 JpegDecParseSegment(JpegDecHandle& decoder, u32 marker, JpegReader& reader) 
         case JPEG_SOF0:
             return JpegDecParseSOF0(decoder, segment);
         case JPEG_DHT:
-            return JpegDecParseDHT(decoder, segment);
+            if (const u32 error = JpegDecParseDHT(decoder, segment)) return error;
+            return reader.AtEnd() ? kErrors["ERR_VID_JPEGDEC_DHT_LESS_BYTE"] : 0;
         case JPEG_DQT:
             return JpegDecParseDQT(decoder, segment);
         case JPEG_DRI:

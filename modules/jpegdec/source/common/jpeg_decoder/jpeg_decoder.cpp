@@ -26,8 +26,8 @@ u32 JpegDecCheckParam(const VidDecParam* param) {
 }
 
 void JpegDecReset(JpegDecHandle& decoder, const VidDecCodecPart& codec) {
-    decoder.l32MaxWidth = codec.l32MaxWidth;
-    decoder.l32MaxHeight = codec.l32MaxHeight;
+    decoder.u32MaxWidth = static_cast<u32>(std::max(codec.l32MaxWidth, 0));
+    decoder.u32MaxHeight = static_cast<u32>(std::max(codec.l32MaxHeight, 0));
     decoder.tFrame = {};
 }
 
@@ -36,20 +36,21 @@ s32 OutputHeight(const JpegDecHandle& decoder) {
 }
 
 u32 JpegDecDecodePicture(JpegDecHandle& decoder, JpegReader reader, u8* picture) {
+    constexpr u32 kAllComponents = 0b111;
     JpegDecResetPicture(decoder);
-    for (u32 decoded = 0; decoded != 7;) {
+    for (u32 decoded = 0; decoded != kAllComponents;) {
         JpegScan scan;
         if (const u32 error = JpegDecParseHeaders(decoder, reader, scan)) return error;
-        if (decoder.tFrame.width > decoder.l32MaxWidth || OutputHeight(decoder) > decoder.l32MaxHeight)
+        if (s64{decoder.tFrame.width} > decoder.u32MaxWidth || s64{OutputHeight(decoder)} > decoder.u32MaxHeight)
             return kErrors["ERR_VID_JPEGDEC_MAX_WIDTH_HEIGHT"];
-        for (s32 i = 0; i < scan.count; ++i) {
+        for (s32 i = 0; i < scan.l32ScanCompNum; ++i) {
             const u32 bit = 1u << scan.components[i].component;
             if (decoded & bit) return kErrors["ERR_VID_JPEGDEC_HEADER_SOS"];
             decoded |= bit;
         }
         if (const u32 error = JpegDecDecodeScan(decoder, scan, reader, picture)) return error;
         reader.SeekMarker();
-        if (decoded != 7 && reader.BytesLeft() < 2) return kErrors["ERR_VID_JPEGDEC_UNEXPECTED_BYTE"];
+        if (decoded != kAllComponents && reader.BytesLeft() < 2) return kErrors["ERR_VID_JPEGDEC_UNEXPECTED_BYTE"];
     }
     return decoder.l32FieldMode == JPEG_DEC_FIRST_FIELD ? VID_NO_PICTURE : 0;
 }
@@ -111,7 +112,8 @@ u32 JpegDecGetVersion(char* buffer, s32 length, s32* textLength) {
 u32 JpegDecGetStatus(void* handle, VidDecParam* param) {
     if (!handle || !param) return kErrors["ERR_VID_JPEGDEC_GETSTATUS_INPUT_POINT"];
     const JpegDecHandle& decoder = *static_cast<const JpegDecHandle*>(handle);
-    param->tCodec = {VID_CODEC_JPEG, 0, decoder.l32MaxWidth, decoder.l32MaxHeight, nullptr};
+    param->tCodec = {VID_CODEC_JPEG, 0, static_cast<s32>(decoder.u32MaxWidth), static_cast<s32>(decoder.u32MaxHeight),
+                     nullptr};
     return 0;
 }
 

@@ -96,16 +96,11 @@ inline s32 ReadCode(JpegReader& reader, const JpegDecHuffTable& table, s32& valu
     return symbol;
 }
 
-// Decodes and dequantises a block; answers the coding position of its last coefficient, or kBadCode.
-inline s32 DecodeBlock(JpegReader& reader, ScanComponent& component, s16 (&block)[64]) {
-    std::fill(std::begin(block), std::end(block), s16{0});
-    s32 value;
-    if (ReadCode(reader, *component.dc, value) == kBadCode) return kBadCode;
-    component.predictor = static_cast<s16>(component.predictor + value);
-    block[0] = static_cast<s16>(component.predictor * component.coefficients[0].quant);
-
+// Answers the coding position of the last coefficient, or kBadCode.
+inline s32 JpegDecDecodeACCoefs(JpegReader& reader, const ScanComponent& component, s16 (&block)[64]) {
     s32 last = 0;
     for (s32 position = 1; position < 64; ++position) {
+        s32 value;
         const s32 symbol = ReadCode(reader, *component.ac, value);
         if (symbol == kBadCode) return kBadCode;
         if (symbol == 0) break;  // end of block
@@ -115,6 +110,16 @@ inline s32 DecodeBlock(JpegReader& reader, ScanComponent& component, s16 (&block
         block[coefficient.raster] = static_cast<s16>(value * coefficient.quant);
     }
     return last;
+}
+
+// Decodes and dequantises a block; answers the same.
+inline s32 DecodeBlock(JpegReader& reader, ScanComponent& component, s16 (&block)[64]) {
+    std::fill(std::begin(block), std::end(block), s16{0});
+    s32 difference;
+    if (ReadCode(reader, *component.dc, difference) == kBadCode) return kBadCode;
+    component.predictor = static_cast<s16>(component.predictor + difference);
+    block[0] = static_cast<s16>(component.predictor * component.coefficients[0].quant);
+    return JpegDecDecodeACCoefs(reader, component, block);
 }
 
 // Writes the part of a block that belongs to the picture.
@@ -127,7 +132,8 @@ void StorePartialBlock(const OutputPlane& plane, s32 x, s32 y, s32 last, WorkAre
         std::memcpy(dst, work.samples + 8 * row, static_cast<size_t>(columns));
 }
 
-void StoreBlock(const OutputPlane& plane, s32 x, s32 y, s32 last, WorkArea& work) {
+// Transforms a block that was dequantised while it was read, and writes it to its place.
+void JpegDecDequantIdctStore(const OutputPlane& plane, s32 x, s32 y, s32 last, WorkArea& work) {
     if (x + 8 <= plane.width && y + 8 <= plane.height && plane.rowStep == 1)
         JpegDecIdctFunc(work.block, last, plane.data + y * plane.stride + x, plane.stride);
     else
@@ -146,14 +152,14 @@ class ScanDecoder {
     WorkArea& work_;
     s32 count_;
     ScanComponent components_[3];
-    s32 columns_;  // of MCUs
-    s32 rows_;
+    s32 l32McuCols;
+    s32 l32McuRows;
 };
 
 ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8* picture, WorkArea& work)
-    : work_(work), count_(scan.count) {
+    : work_(work), count_(scan.l32ScanCompNum) {
     const JpegFrame& frame = decoder.tFrame;
-    for (s32 i = 0; i < scan.count; ++i) {
+    for (s32 i = 0; i < scan.l32ScanCompNum; ++i) {
         const JpegScanComponent& selected = scan.components[i];
         const JpegFrameComponent& source = frame.components[selected.component];
         ScanComponent& component = components_[i];
@@ -161,9 +167,9 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
         JpegDecBuildHuffTable(decoder.atAcTable[selected.u8Ta], work.ac[selected.u8Ta]);
         component.dc = &work.dc[selected.u8Td];
         component.ac = &work.ac[selected.u8Ta];
-        for (s32 k = 0; k < 80; ++k) {
+        for (s32 k = 0; k < std::ssize(component.coefficients); ++k) {
             const s32 position = std::min(k, 63);
-            component.coefficients[k] = {kZigzag8x8[position], decoder.au16Quant[source.u8Tq][position]};
+            component.coefficients[k] = {kZigzag8x8[position], decoder.atQuantTab[source.u8Tq][position]};
         }
         component.u8H = source.u8H;
         component.u8V = source.u8V;
@@ -171,13 +177,13 @@ ScanDecoder::ScanDecoder(const JpegDecHandle& decoder, const JpegScan& scan, u8*
         component.predictor = 0;
     }
     s32 mcuWidth = 16, mcuHeight = 8 * frame.components[0].u8V;
-    if (scan.count == 1) {
+    if (scan.l32ScanCompNum == 1) {
         // Alone, a component has one block in an MCU, and no blocks beyond its own size.
         components_[0].u8H = components_[0].u8V = 1;
         if (scan.components[0].component == 0) mcuWidth = mcuHeight = 8;
     }
-    columns_ = (frame.width + mcuWidth - 1) / mcuWidth;
-    rows_ = (frame.height + mcuHeight - 1) / mcuHeight;
+    l32McuCols = (frame.width + mcuWidth - 1) / mcuWidth;
+    l32McuRows = (frame.height + mcuHeight - 1) / mcuHeight;
 }
 
 inline bool ScanDecoder::JpegDecDecodeMCU(JpegReader& reader, s32 column, s32 row) {
@@ -187,8 +193,8 @@ inline bool ScanDecoder::JpegDecDecodeMCU(JpegReader& reader, s32 column, s32 ro
             for (s32 h = 0; h < component.u8H; ++h) {
                 const s32 last = DecodeBlock(reader, component, work_.block);
                 if (last == kBadCode) return false;
-                StoreBlock(component.plane, 8 * (column * component.u8H + h), 8 * (row * component.u8V + v), last,
-                           work_);
+                JpegDecDequantIdctStore(component.plane, 8 * (column * component.u8H + h),
+                                        8 * (row * component.u8V + v), last, work_);
             }
     }
     return !reader.Overrun();
@@ -197,11 +203,11 @@ inline bool ScanDecoder::JpegDecDecodeMCU(JpegReader& reader, s32 column, s32 ro
 // Answers whether the data were all there and good.
 bool ScanDecoder::DecodeMcus(JpegReader& shared, s32 first, s32 end) {
     JpegReader reader = shared;
-    s32 row = first / columns_, column = first % columns_;
+    s32 row = first / l32McuCols, column = first % l32McuCols;
     bool good = true;
     for (s32 mcu = first; mcu < end && good; ++mcu) {
         good = JpegDecDecodeMCU(reader, column, row);
-        if (++column == columns_) {
+        if (++column == l32McuCols) {
             column = 0;
             ++row;
         }
@@ -211,7 +217,7 @@ bool ScanDecoder::DecodeMcus(JpegReader& shared, s32 first, s32 end) {
 }
 
 u32 ScanDecoder::Decode(JpegReader& reader, s32 restartInterval) {
-    const s32 total = columns_ * rows_;
+    const s32 total = l32McuCols * l32McuRows;
     s32 interval = restartInterval ? restartInterval : total;
     bool damaged = false;
     for (s32 mcu = 0, expected = 0;;) {
@@ -244,10 +250,10 @@ u32 ScanDecoder::Decode(JpegReader& reader, s32 restartInterval) {
 }  // namespace
 
 u32 JpegDecDecodeScan(const JpegDecHandle& decoder, const JpegScan& scan, JpegReader& reader, u8* picture) {
-    auto* work = reinterpret_cast<WorkArea*>(VideoManagerGetFastScratch(decoder.ptMem, sizeof(WorkArea)));
-    if (!work) return kErrors["ERR_VID_JPEGDEC_MALLOC_MB_BUF"];
-    const u32 result = ScanDecoder(decoder, scan, picture, *work).Decode(reader, decoder.u16RestartInterval);
-    VideoManagerFreeFastScratch(decoder.ptMem, work);
+    auto* ptWork = reinterpret_cast<WorkArea*>(VideoManagerGetFastScratch(decoder.ptMem, sizeof(WorkArea)));
+    if (!ptWork) return kErrors["ERR_VID_JPEGDEC_MALLOC_MB_BUF"];
+    const u32 result = ScanDecoder(decoder, scan, picture, *ptWork).Decode(reader, decoder.u16RestartInterval);
+    VideoManagerFreeFastScratch(decoder.ptMem, ptWork);
     return result;
 }
 

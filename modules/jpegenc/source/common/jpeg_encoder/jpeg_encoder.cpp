@@ -29,8 +29,8 @@ u32 JpegEncCheckParam(const VidEncParam* param) {
 void JpegEncSetSize(JpegEncHandle& encoder, const VidEncCodecPart& codec) {
     encoder.l32Width = codec.l32Width;
     encoder.l32Height = codec.l32Height;
-    encoder.l32Quality = codec.l32ToolFlags;
-    encoder.bHalfChromaHeight = codec.l32InterlaceType != VID_YUV_422P;
+    encoder.u32Quality = static_cast<u32>(codec.l32ToolFlags);
+    encoder.u32Layout = codec.l32InterlaceType == VID_YUV_422P ? VID_YUV_422P : VID_YUV_420;
     JpegEncSetQuality(encoder, codec.l32ToolFlags);
 }
 
@@ -87,7 +87,7 @@ u32 JpegEncGetStatus(void* handle, VidEncParam* param) {
     param->tCodec.u32CodecId = VID_CODEC_JPEG;
     param->tCodec.l32Width = encoder.l32Width;
     param->tCodec.l32Height = encoder.l32Height;
-    param->tCodec.l32ToolFlags = encoder.l32Quality;
+    param->tCodec.l32ToolFlags = static_cast<s32>(encoder.u32Quality);
     return 0;
 }
 

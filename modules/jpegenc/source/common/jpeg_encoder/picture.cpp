@@ -36,9 +36,9 @@ struct JpegEncComponent {
     const u8* plane;
     s32 width;
     s32 height;
-    const JpegQuantizer& quantizer;
-    const JpegEncHuffCodeTable& dc;
-    const JpegEncHuffCodeTable& ac;
+    const JpegQuantizer* ptQuant;
+    const JpegEncHuffCodeTable* ptDcCode;
+    const JpegEncHuffCodeTable* ptAcCode;
     s32 l32Pred;
 };
 
@@ -70,7 +70,7 @@ void JpegEncWriteHeaders(JpegWriter& writer, const JpegEncHandle& encoder) {
     writer.JpegEncPutByte(8);
     writer.JpegEncPutWord(static_cast<u32>(encoder.l32Height));
     writer.JpegEncPutWord(static_cast<u32>(encoder.l32Width));
-    const u8 components[] = {3, 1, static_cast<u8>(encoder.bHalfChromaHeight ? 0x22 : 0x21), 0, 2, 0x11, 1, 3, 0x11, 1};
+    const u8 components[] = {3, 1, static_cast<u8>(0x20 | encoder.LumaBlockRows()), 0, 2, 0x11, 1, 3, 0x11, 1};
     writer.JpegEncWriteBytes(components, sizeof components);
     JpegEncWriteDHT(writer, 0x00, kJpegLumaDc);
     JpegEncWriteDHT(writer, 0x10, kJpegLumaAc);
@@ -101,6 +101,10 @@ u64 ToCodingOrder(u64 raster) {
     return row(0) | row(1) | row(2) | row(3) | row(4) | row(5) | row(6) | row(7);
 }
 
+constexpr s32 JpegEncBitLength(s32 magnitude) {
+    return std::bit_width(static_cast<u32>(magnitude));
+}
+
 // How a value follows its code: in as many bits as its magnitude has, a negative one less 1.
 struct ValueBits {
     u16 bits;
@@ -112,7 +116,7 @@ struct ValueTable {
 constexpr ValueTable kValueTable = [] {
     ValueTable table = {};
     for (s32 magnitude = 1; magnitude < 2048; ++magnitude) {
-        const s32 size = std::bit_width(static_cast<u32>(magnitude));
+        const s32 size = JpegEncBitLength(magnitude);
         table.values[magnitude] = {static_cast<u16>(magnitude), static_cast<u16>(size)};
         table.values[4096 - magnitude] = {static_cast<u16>(~magnitude & ((1 << size) - 1)), static_cast<u16>(size)};
     }
@@ -127,19 +131,20 @@ inline void JpegEncPutSymbol(JpegWriter& writer, const JpegEncHuffCodeTable& cod
 
 void JpegEncHuffmanBlock(JpegWriter& shared, JpegEncComponent& component, const s16* levels, u64 nonzero) {
     constexpr s32 kEndOfBlock = 0x00, kSixteenZeros = 0xF0;
+    const JpegEncHuffCodeTable& ac = *component.ptAcCode;
     JpegWriter writer = shared;
-    JpegEncPutSymbol(writer, component.dc, 0, levels[0] - component.l32Pred);
+    JpegEncPutSymbol(writer, *component.ptDcCode, 0, levels[0] - component.l32Pred);
     component.l32Pred = levels[0];
     s32 next = 1;
     for (u64 left = ToCodingOrder(nonzero & ~u64{1}); left; left &= left - 1) {
         const s32 position = std::countr_zero(left);
         s32 run = position - next;
         for (; run > 15; run -= 16)
-            writer.JpegEncPutBits(component.ac.codes[kSixteenZeros].code, component.ac.codes[kSixteenZeros].length);
-        JpegEncPutSymbol(writer, component.ac, run, levels[kZigzag8x8[position]]);
+            writer.JpegEncPutBits(ac.codes[kSixteenZeros].code, ac.codes[kSixteenZeros].length);
+        JpegEncPutSymbol(writer, ac, run, levels[kZigzag8x8[position]]);
         next = position + 1;
     }
-    if (next < 64) writer.JpegEncPutBits(component.ac.codes[kEndOfBlock].code, component.ac.codes[kEndOfBlock].length);
+    if (next < 64) writer.JpegEncPutBits(ac.codes[kEndOfBlock].code, ac.codes[kEndOfBlock].length);
     shared = writer;
 }
 
@@ -162,7 +167,7 @@ void JpegEncEncodeBlock(JpegWriter& writer, JpegEncComponent& component, s32 x, 
         samples = partial;
         stride = 8;
     }
-    const u64 nonzero = JpegEncBlockFunc(samples, stride, component.quantizer, levels);
+    const u64 nonzero = JpegEncBlockFunc(samples, stride, *component.ptQuant, levels);
     JpegEncHuffmanBlock(writer, component, levels, nonzero);
 }
 
@@ -179,23 +184,24 @@ void JpegEncSetQuality(JpegEncHandle& encoder, s32 quality) {
 
 u32 JpegEncEncodePicture(const JpegEncHandle& encoder, const u8* picture, JpegWriter& writer) {
     const s32 width = encoder.l32Width, height = encoder.l32Height;
-    const s32 chromaWidth = width / 2, chromaHeight = encoder.bHalfChromaHeight ? height / 2 : height;
+    const s32 lumaRows = encoder.LumaBlockRows();
+    const s32 chromaWidth = width / 2, chromaHeight = height / lumaRows;
     const u8* u = picture + static_cast<ptrdiff_t>(width) * height;
     const u8* v = u + static_cast<ptrdiff_t>(chromaWidth) * chromaHeight;
-    JpegEncComponent luma = {picture, width, height, encoder.tLuma, kLumaDcCodes, kLumaAcCodes, 0};
-    JpegEncComponent chroma[2] = {{u, chromaWidth, chromaHeight, encoder.tChroma, kChromaDcCodes, kChromaAcCodes, 0},
-                                  {v, chromaWidth, chromaHeight, encoder.tChroma, kChromaDcCodes, kChromaAcCodes, 0}};
+    JpegEncComponent atComp[3] = {
+        {picture, width, height, &encoder.tLuma, &kLumaDcCodes, &kLumaAcCodes, 0},
+        {u, chromaWidth, chromaHeight, &encoder.tChroma, &kChromaDcCodes, &kChromaAcCodes, 0},
+        {v, chromaWidth, chromaHeight, &encoder.tChroma, &kChromaDcCodes, &kChromaAcCodes, 0}};
 
     JpegEncWriteHeaders(writer, encoder);
-    const s32 lumaRows = encoder.bHalfChromaHeight ? 2 : 1;  // of blocks in an MCU
     for (s32 y = 0; y < height; y += 8 * lumaRows)
         for (s32 x = 0; x < width; x += 16) {
             for (s32 row = 0; row < lumaRows; ++row) {
-                JpegEncEncodeBlock(writer, luma, x, y + 8 * row);
-                JpegEncEncodeBlock(writer, luma, x + 8, y + 8 * row);
+                JpegEncEncodeBlock(writer, atComp[0], x, y + 8 * row);
+                JpegEncEncodeBlock(writer, atComp[0], x + 8, y + 8 * row);
             }
-            JpegEncEncodeBlock(writer, chroma[0], x / 2, y / lumaRows);
-            JpegEncEncodeBlock(writer, chroma[1], x / 2, y / lumaRows);
+            JpegEncEncodeBlock(writer, atComp[1], x / 2, y / lumaRows);
+            JpegEncEncodeBlock(writer, atComp[2], x / 2, y / lumaRows);
         }
     writer.JpegEncFinish();
     writer.JpegEncPutWord(0xFFD9);
