@@ -239,6 +239,30 @@ TEST_P(EncoderFrame, DeinterlacesWhenAskedOrHelpful) {
     }
 }
 
+TEST_P(EncoderFrame, KeepsRoomForADeinterlacerThatIsSwitchedOff) {
+    VidEncPreProcParam deinterlacer = {VID_PREPROC_DEINTERLACE, 0, 1, VID_IMAGE_FRM_I};
+    VidEncParam param = Param(VID_CODEC_JPEG, 1920, 1080);
+    param.ptPreProc = &deinterlacer;
+    ASSERT_EQ(0u, Open(param));
+    deinterlacer.l32WordA = 1;
+    EXPECT_EQ("", EncoderErrorName(Change(param)));
+    Close();
+}
+
+TEST_P(EncoderFrame, RequestsThatFindNoMemoryUseNoneUp) {
+    const VidEncParam plain = Param(VID_CODEC_JPEG, 1920, 1080);
+    ASSERT_EQ(0u, Open(plain));
+    uint8_t moved = 0;
+    VidEncParam param = plain;
+    param.tMotion = MakeMotion(&moved);
+    for (int i = 0; i < 10000; ++i)
+        ASSERT_NE(0u, Change(param));
+    param = plain;
+    param.tOverlay = MakeOverlays();
+    EXPECT_EQ("", EncoderErrorName(Change(param)));
+    Close();
+}
+
 TEST_P(EncoderFrame, DrawsOverlaysBeforeTheCodec) {
     VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
     param.tOverlay = MakeOverlays();

@@ -110,13 +110,18 @@ constexpr s64 kImgBufferHandleBytes = sizeof(Handle) + kImgHandleAlignment + kIm
 template <class Handle>
 u32 ImgTakeBufferHandle(Handle*& handle, VideoManager* manager, s64 memSize, const ImgOpenErrors& errors,
                         u32 bufferError, const char* file = __builtin_FILE(), s32 line = __builtin_LINE()) {
-    if (const u32 error = ImgTakeHandle(handle, manager, errors, file, line)) return error;
+    // The large block comes first. The arena takes nothing back, so a request that is refused over and over again must
+    // not use up a handle each time.
+    void* const buffer = VideoManagerSlowMalloc(manager, memSize - kImgBufferHandleBytes<Handle>, kImgBufferAlignment,
+                                                VID_MEM_FILL_ALLOC, file, line);
+    if (!buffer) return bufferError;
+    if (const u32 error = ImgTakeHandle(handle, manager, errors, file, line)) {
+        VideoManagerSlowFree(manager, buffer, VID_MEM_FILL_FREE, file, line);
+        return error;
+    }
+    handle->pu8Buffer = static_cast<u8*>(buffer);
     handle->s64MemSize = memSize;
-    handle->pu8Buffer = static_cast<u8*>(VideoManagerSlowMalloc(manager, memSize - kImgBufferHandleBytes<Handle>,
-                                                                kImgBufferAlignment, VID_MEM_FILL_ALLOC, file, line));
-    if (handle->pu8Buffer) return 0;
-    ImgReleaseHandle(handle, 0, file, line);
-    return bufferError;
+    return 0;
 }
 
 template <class Handle>

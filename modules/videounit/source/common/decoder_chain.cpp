@@ -42,20 +42,28 @@ u32 DecoderChain::Open(const DecoderSettings& settings, VideoManager* manager) {
     decodeBuffer_ = static_cast<u8*>(VideoManagerSlowMalloc(manager, bufferBytes_, 16));
     if (!decodeBuffer_) return kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_DECOUT_IMAGE"];
     if (settings.param.tOutput.u32YuvType != VID_YUV_420) return 0;
-    if (settings.filterMode == kFilterDeblock) {
-        deblockBuffer_ = static_cast<u8*>(VideoManagerSlowMalloc(manager, bufferBytes_, 16));
-        const auto param = FilterParamOf<ImgDeblockParam>(LargestPicture(settings));
-        if (deblockBuffer_) deblock_.Configure(&param, manager);  // pictures can do without it
-    }
-    if (!OpensCrossFilter(settings)) return 0;
-    const auto param = FilterParamOf<ImgCrossFilterParam>(LargestPicture(settings));
-    return crossFilter_.Configure(&param, manager);
+    if (settings.filterMode == kFilterDeblock) VideoUnitDecOpenDeblock(LargestPicture(settings));
+    return OpensCrossFilter(settings) ? VideoUnitDecOpenCross(LargestPicture(settings)) : 0;
+}
+
+// Pictures can do without it, so nothing counts as a failure.
+void DecoderChain::VideoUnitDecOpenDeblock(const DecodedPicture& largest) {
+    deblockBuffer_ = static_cast<u8*>(VideoManagerSlowMalloc(manager_, bufferBytes_, 16));
+    const auto param = FilterParamOf<ImgDeblockParam>(largest);
+    if (deblockBuffer_) deblock_.Configure(&param, manager_);
+}
+
+u32 DecoderChain::VideoUnitDecOpenCross(const DecodedPicture& largest) {
+    const auto param = FilterParamOf<ImgCrossFilterParam>(largest);
+    return crossFilter_.Configure(&param, manager_);
 }
 
 u32 DecoderChain::Configure(const DecoderSettings& settings, ImgBannerLogoParam& movingLogos) {
     overlays_.Remember();
-    if (const u32 error = SetSource(settings, LargestPicture(settings))) return error;
-    return overlays_.Configure(settings.overlay, movingLogos, manager_);
+    const DecodedPicture largest = LargestPicture(settings);
+    if (const u32 error = VideoUnitDecSetResizer(settings, largest)) return error;
+    if (const u32 error = overlays_.Configure(settings.overlay, movingLogos, manager_)) return error;
+    return SetSource(settings, largest);
 }
 
 void DecoderChain::Restore(const DecoderSettings& settings) {
@@ -67,17 +75,27 @@ u32 DecoderChain::SetSource(const DecoderSettings& settings, const DecodedPictur
     source_ = {};
     const u32 motion = motion_.Configure(settings.motion, source.width, source.height, source.imageType, manager_);
     if (motion) return motion;
-    const ImgResizerParam converter = ResizerParamOf(settings, source);
-    if (const u32 error = converter_.Configure(&converter, manager_)) return error;
-
-    // The filters pass over pictures that don't suit them.
-    const auto crossFilter = FilterParamOf<ImgCrossFilterParam>(source);
-    crossFilterFits_ =
-        crossFilter_.Get() && SuitsCrossFilter(source) && !crossFilter_.Configure(&crossFilter, manager_);
-    const auto deblock = FilterParamOf<ImgDeblockParam>(source);
-    deblockFits_ = Deblocks(settings) && !deblock_.Configure(&deblock, manager_);
+    if (const u32 error = VideoUnitDecSetResizer(settings, source)) return error;
+    VideoUnitDecSetCross(source);
+    VideoUnitDecSetDeblock(settings, source);
     source_ = source;
     return 0;
+}
+
+u32 DecoderChain::VideoUnitDecSetResizer(const DecoderSettings& settings, const DecodedPicture& source) {
+    const ImgResizerParam param = ResizerParamOf(settings, source);
+    return converter_.Configure(&param, manager_);
+}
+
+// The two filters pass over pictures that don't suit them.
+void DecoderChain::VideoUnitDecSetCross(const DecodedPicture& source) {
+    const auto param = FilterParamOf<ImgCrossFilterParam>(source);
+    crossFilterFits_ = crossFilter_.Get() && SuitsCrossFilter(source) && !crossFilter_.Configure(&param, manager_);
+}
+
+void DecoderChain::VideoUnitDecSetDeblock(const DecoderSettings& settings, const DecodedPicture& source) {
+    const auto param = FilterParamOf<ImgDeblockParam>(source);
+    deblockFits_ = Deblocks(settings) && !deblock_.Configure(&param, manager_);
 }
 
 bool DecoderChain::Deblocks(const DecoderSettings& settings) const {
@@ -127,7 +145,7 @@ u32 DecoderChain::VideoUnitDecDeblockPicture(ImgPicture& picture) const {
     return ImgDeblockProcess(deblock_.Get(), &planes);
 }
 
-u32 DecoderChain::GetStatus(const DecoderSettings& settings, VidDecParam& param) const {
+u32 DecoderChain::VideoUnitDecGetResizerStatus(const DecoderSettings& settings, VidDecParam& param) const {
     ImgResizerParam converter = {};  // in direct mode there is none, and its error ends the report
     if (const u32 error = ImgResizerGetStatus(converter_.Get(), &converter)) return error;
     param.tOutput = settings.param.tOutput;
@@ -135,12 +153,17 @@ u32 DecoderChain::GetStatus(const DecoderSettings& settings, VidDecParam& param)
         *param.ptCrop = settings.crop;
         param.ptCrop->u32Type = VID_ITEM_DEC_CROP;
     }
+    return 0;
+}
+
+u32 DecoderChain::GetStatus(const DecoderSettings& settings, VidDecParam& param) const {
+    if (const u32 error = VideoUnitDecGetResizerStatus(settings, param)) return error;
     if (const u32 error = overlays_.GetStatus(settings.overlay, param.tOverlay)) return error;
     ReportMotionSettings(settings.motion, param.tMotion);
     return 0;
 }
 
-void DecoderChain::Close() {
+void DecoderChain::VideoUnitDecCloseChain() {
     deblock_.Close();
     crossFilter_.Close();
     converter_.Close();

@@ -29,14 +29,21 @@ class DecoderChain {
     u32 Process(const DecoderSettings& settings, u8* decodedPicture, u8* output) const;
 
     u32 GetStatus(const DecoderSettings& settings, VidDecParam& param) const;
-    void Close();
+    void VideoUnitDecCloseChain();
 
  private:
+    void VideoUnitDecOpenDeblock(const DecodedPicture& largest);
+    u32 VideoUnitDecOpenCross(const DecodedPicture& largest);
+
     u32 SetSource(const DecoderSettings& settings, const DecodedPicture& source);
+    u32 VideoUnitDecSetResizer(const DecoderSettings& settings, const DecodedPicture& source);
+    void VideoUnitDecSetCross(const DecodedPicture& source);
+    void VideoUnitDecSetDeblock(const DecoderSettings& settings, const DecodedPicture& source);
     bool Deblocks(const DecoderSettings& settings) const;
 
     u32 FilterCrosswise(const ImgPicture& picture) const;
     u32 VideoUnitDecDeblockPicture(ImgPicture& picture) const;
+    u32 VideoUnitDecGetResizerStatus(const DecoderSettings& settings, VidDecParam& param) const;
 
     VideoManager* manager_ = nullptr;
     s64 bufferBytes_ = 0;

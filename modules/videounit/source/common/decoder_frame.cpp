@@ -63,7 +63,7 @@ u32 VideoUnitDecCreate(VideoUnitDecHandle& decoder, ImgBannerLogoParam& movingLo
 
 u32 VideoUnitDecFree(VideoUnitDecHandle* decoder) {
     decoder->codec.Close();
-    decoder->chain.Close();
+    decoder->chain.VideoUnitDecCloseChain();
     const InstanceEnd end = DestroyInstance(decoder);
     if (end.arena) return kFrameErrors["ERR_VID_DEC_CLOSE_MEM_CLOSE"];
     return end.record ? kFrameErrors["ERR_VID_DEC_CLOSE_FREE_DECHANDLE"] : 0;

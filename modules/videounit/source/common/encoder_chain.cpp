@@ -14,33 +14,36 @@ void EncoderChain::Open(VideoManager* manager, s32 maxWidth, s32 maxHeight) {
 u32 EncoderChain::Configure(EncoderSettings& settings, ImgBannerLogoParam& movingLogos) {
     overlays_.Remember();
     if (settings.direct) return 0;
-    const u32 error = ConfigureFilters(settings);
-    return error ? error : overlays_.Configure(settings.overlay, movingLogos, manager_);
+    u32 error = VideoUnitEncSetResizer(settings);
+    if (!error) error = overlays_.Configure(settings.overlay, movingLogos, manager_);
+    if (!error) error = ConfigureFilters(settings);
+    return error;
 }
 
 void EncoderChain::Restore(EncoderSettings& settings) {
     if (settings.direct) return;
-    ConfigureFilters(settings);
+    VideoUnitEncSetResizer(settings);
     overlays_.Restore(settings.overlay, manager_);
+    ConfigureFilters(settings);
 }
 
-// All but the overlays.
 u32 EncoderChain::ConfigureFilters(EncoderSettings& settings) {
-    u32 error = VideoUnitEncSetResizer(settings);
-    if (!error) error = ConfigureMotion(settings);
+    u32 error = ConfigureMotion(settings);
     if (!error) error = ConfigureNoiseFilter(settings);
     if (!error) error = ConfigureDeinterlacer(settings);
     return error;
 }
 
-u32 EncoderChain::VideoUnitEncSetResizer(const EncoderSettings& settings) {
-    if (!converted_) {
-        const s64 bytes = EncoderPictureBytes(maxWidth_, maxHeight_);
-        converted_ = static_cast<u8*>(VideoManagerSlowMalloc(manager_, bytes, 16));
-        if (!converted_) return kFrameErrors["ERR_VID_ENC_OPEN_MALLOC_INPUT_IMAGE"];
-    }
-    const ImgResizerParam param = ResizerParamOf(settings);
+// The converter comes with the picture that it writes, large enough for every later size.
+u32 EncoderChain::VideoUnitEncOpenResizer(const ImgResizerParam& param) {
+    converted_ = static_cast<u8*>(VideoManagerSlowMalloc(manager_, EncoderPictureBytes(maxWidth_, maxHeight_), 16));
+    if (!converted_) return kFrameErrors["ERR_VID_ENC_OPEN_MALLOC_INPUT_IMAGE"];
     return converter_.Configure(&param, manager_);
+}
+
+u32 EncoderChain::VideoUnitEncSetResizer(const EncoderSettings& settings) {
+    const ImgResizerParam param = ResizerParamOf(settings);
+    return converted_ ? converter_.Configure(&param, manager_) : VideoUnitEncOpenResizer(param);
 }
 
 u32 EncoderChain::ConfigureMotion(const EncoderSettings& settings) {
@@ -118,13 +121,17 @@ u32 EncoderChain::Deinterlace(const EncoderSettings& settings, const ImgPicture&
     return ImgDeinterlaceProcess(settings.direct ? nullptr : deinterlacer_.Get(), &picture);
 }
 
-u32 EncoderChain::GetStatus(const EncoderSettings& settings, VidEncParam& param) const {
-    if (const u32 error = overlays_.GetStatus(settings.overlay, param.tOverlay)) return error;
+u32 EncoderChain::VideoUnitEncGetResizerStatus(const EncoderSettings& settings, VidEncParam& param) const {
     ImgResizerParam converter = {};  // in direct mode there is none, and its error ends the report
     if (const u32 error = ImgResizerGetStatus(converter_.Get(), &converter)) return error;
     param.tInput = settings.input;
     param.tPicture = settings.given;
+    return 0;
+}
 
+u32 EncoderChain::GetStatus(const EncoderSettings& settings, VidEncParam& param) const {
+    if (const u32 error = overlays_.GetStatus(settings.overlay, param.tOverlay)) return error;
+    if (const u32 error = VideoUnitEncGetResizerStatus(settings, param)) return error;
     if (!motion_.IsOpen()) return 0;
     ReportMotionSettings(settings.motion, param.tMotion);
     param.tMotion.u8UserByte = 0;
@@ -138,7 +145,7 @@ u32 EncoderChain::Debug(const EncoderSettings& settings, const char* command, u3
     return answer;
 }
 
-u32 EncoderChain::Close() {
+u32 EncoderChain::VideoUnitEncCloseChain() {
     const u32 noiseFilter = noiseFilter_.Close();
     const u32 converter = converter_.Close();
     overlays_.Close();

@@ -26,11 +26,12 @@ class EncoderChain {
 
     u32 GetStatus(const EncoderSettings& settings, VidEncParam& param) const;
     u32 Debug(const EncoderSettings& settings, const char* command, u32 refusal) const;
-    u32 Close();  // the first failure of those that matter
+    u32 VideoUnitEncCloseChain();  // the first failure of those that matter
 
  private:
-    u32 ConfigureFilters(EncoderSettings& settings);
+    u32 VideoUnitEncOpenResizer(const ImgResizerParam& param);
     u32 VideoUnitEncSetResizer(const EncoderSettings& settings);
+    u32 ConfigureFilters(EncoderSettings& settings);
     u32 ConfigureMotion(const EncoderSettings& settings);
     u32 ConfigureNoiseFilter(const EncoderSettings& settings);
     u32 ConfigureDeinterlacer(EncoderSettings& settings);
@@ -38,6 +39,7 @@ class EncoderChain {
     u32 Convert(const EncoderSettings& settings, VidEncInput& coded);
     u32 FilterNoise(const EncoderSettings& settings, const ImgPicture& picture) const;
     u32 Deinterlace(const EncoderSettings& settings, const ImgPicture& picture) const;
+    u32 VideoUnitEncGetResizerStatus(const EncoderSettings& settings, VidEncParam& param) const;
 
     VideoManager* manager_ = nullptr;
     s32 maxWidth_ = 0;

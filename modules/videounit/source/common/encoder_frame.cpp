@@ -54,7 +54,7 @@ u32 VideoUnitEncCreate(VideoUnitEncoder& encoder, const CodecChoice<VidEncoderOp
 // Ends the instance and returns the first failure.
 u32 CloseEncoder(VideoUnitEncoder* encoder) {
     const u32 codec = encoder->codec.Close();
-    const u32 chain = encoder->chain.Close();
+    const u32 chain = encoder->chain.VideoUnitEncCloseChain();
     const InstanceEnd end = DestroyInstance(encoder);
     for (const u32 error : {codec, chain, static_cast<u32>(end.record)})
         if (error) return error;

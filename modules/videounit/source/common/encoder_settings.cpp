@@ -103,7 +103,9 @@ s64 VideoUnitEncGetMemSize(const EncoderSettings& settings, s64 recordBytes, s64
     s64 bytes = recordBytes + codecBytes + EncoderPictureBytes(width, height) + 16 + 6 * kSmallModuleBytes;
     if (settings.motion.part.l32Mode == kMotionOn || settings.motion.part.l32Mode == kMotionReserved)
         bytes += MotionBytes(width, height);
-    if (settings.deinterlace) bytes += ImageStageBytes(ImgDeinterlaceGetMemSize, settings.deinterlacer);
+    // A record that names the deinterlacer keeps room for it, also while it is switched off.
+    if (settings.deinterlace || settings.deinterlaceAsked)
+        bytes += ImageStageBytes(ImgDeinterlaceGetMemSize, settings.deinterlacer);
     // Television sizes and below have room for every filter, also for one that SetParam brings.
     if (IsNoiseFilterSize(width, height))
         bytes += 3 * PictureArea(AlignUp<s64>(width, 8), AlignUp<s64>(height, 8)) + kSmallModuleBytes;

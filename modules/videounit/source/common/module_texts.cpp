@@ -1,4 +1,6 @@
 // Version texts and the names of error codes, which need no instance.
+#include <algorithm>
+
 #include "common/version/version_text.h"
 #include "imagelib/include/img_banner.h"
 #include "imagelib/include/img_bannerlogo.h"
@@ -28,20 +30,29 @@ constexpr AnalyzeOperation kDecoderImageModules[] = {ImgDeblockAnalyzeErrorCode,
                                                      ImgBannerAnalyzeErrorCode,       ImgBannerLogoAnalyzeErrorCode,
                                                      ImgMotionSurveilAnalyzeErrorCode};
 
-// Asks the frame, the codecs and the image modules; failed is the answer when nobody wrote a name.
-template <class Desc>
-u32 AnalyzeErrorCode(std::span<const Desc* const> codecs, std::span<const AnalyzeOperation> imageModules, u32 code,
-                     s32 length, char* buffer, u32 failed) {
+u32 VideoUnitAnalyzeSelfError(u32 code, s32 length, char* buffer) {
     if (!buffer) return kFrameErrors["ERR_VID_SELF_ANALYZE_ERROR_CODE_INPUT_BUFFER"];
-    const u32 own = kFrameErrors.Analyze(code, length, buffer);
-    if (own != VID_ERR_CODE_UNKNOWN) return own;
-    for (const Desc* codec : codecs) {
-        if (!codec || !codec->operations || !codec->operations->AnalyzeErrorCode) continue;
-        if (codec->operations->AnalyzeErrorCode(code, length, buffer) == 0) return 0;
-    }
-    for (const AnalyzeOperation analyze : imageModules)
-        if (analyze(code, length, buffer) == 0) return 0;
-    return failed;
+    return kFrameErrors.Analyze(code, length, buffer);
+}
+
+// Asks the codecs and then the image modules, until one writes a name.
+template <class Desc>
+bool AskModules(std::span<const Desc* const> codecs, std::span<const AnalyzeOperation> imageModules, u32 code,
+                s32 length, char* buffer) {
+    const auto knows = [&](AnalyzeOperation analyze) { return analyze && analyze(code, length, buffer) == 0; };
+    for (const Desc* codec : codecs)
+        if (codec && codec->operations && knows(codec->operations->AnalyzeErrorCode)) return true;
+    return std::ranges::any_of(imageModules, knows);
+}
+
+u32 VideoUnitEncAnalyzeCodecError(u32 code, s32 length, char* buffer) {
+    if (AskModules(EncoderRegistry(), kEncoderImageModules, code, length, buffer)) return 0;
+    return kFrameErrors["ERR_VID_ENC_ANALYZE_ERRORCODE_FAILED"];
+}
+
+u32 VideoUnitDecAnalyzeCodecError(u32 code, s32 length, char* buffer) {
+    if (AskModules(DecoderRegistry(), kDecoderImageModules, code, length, buffer)) return 0;
+    return kFrameErrors["ERR_VID_DEC_ANALYZE_ERRORCODE_FAILED"];
 }
 
 u32 VideoUnitEncGetVersion(char* buffer, s32 length, s32* textLength) {
@@ -64,13 +75,13 @@ u32 VideoUnitDecGetVersion(char* buffer, s32 length, s32* textLength) {
 using namespace orv;
 
 ORV_ENTRY u32 VideoUnitEncoderAnalyzeErrorCode(const VideoUnitEncoder*, u32 code, s32 length, char* buffer) {
-    return AnalyzeErrorCode(EncoderRegistry(), kEncoderImageModules, code, length, buffer,
-                            kFrameErrors["ERR_VID_ENC_ANALYZE_ERRORCODE_FAILED"]);
+    const u32 own = VideoUnitAnalyzeSelfError(code, length, buffer);
+    return own == VID_ERR_CODE_UNKNOWN ? VideoUnitEncAnalyzeCodecError(code, length, buffer) : own;
 }
 
 ORV_ENTRY u32 VideoUnitDecoderAnalyzeErrorCode(const VideoUnitDecoder*, u32 code, s32 length, char* buffer) {
-    return AnalyzeErrorCode(DecoderRegistry(), kDecoderImageModules, code, length, buffer,
-                            kFrameErrors["ERR_VID_DEC_ANALYZE_ERRORCODE_FAILED"]);
+    const u32 own = VideoUnitAnalyzeSelfError(code, length, buffer);
+    return own == VID_ERR_CODE_UNKNOWN ? VideoUnitDecAnalyzeCodecError(code, length, buffer) : own;
 }
 
 ORV_ENTRY u32 VideoUnitEncoderGetVersion(char* buffer, s32 length, s32* textLength, u32 codecId) {
