@@ -186,6 +186,9 @@ TEST(JpegDecoder, HeadersThatItRefuses) {
     Bytes damaged(file);
     std::swap(damaged[Find(file, 0xC4) + 5], damaged[Find(file, 0xC4) + 6]);
     EXPECT_EQ(0xA3000013, DecodeJpeg(decoder, damaged, picture).result);
+
+    const Bytes upToTheScan(file.begin(), file.begin() + static_cast<ptrdiff_t>(Find(file, 0xDA) - 1));
+    EXPECT_EQ(0xA3000014, DecodeJpeg(decoder, upToTheScan, picture).result);  // it ends with a Huffman table
 }
 
 TEST(JpegDecoder, TellsOfAFileThatEndsBetweenItsScans) {

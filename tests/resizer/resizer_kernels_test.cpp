@@ -67,7 +67,7 @@ TEST(ResizerKernels, AllProcessorLevelsMakeTheSamePictures) {
         const ImgPicture destination = {result, nullptr, nullptr, param.l32DstWidth, 0, 0};
         run(*kernel, roundsWeights, param, source.Memory(), destination);
     };
-    CompareKernels("resizer", KernelRunner{&resizer::kPortableRows}, KernelRunner{resizer::SelectTools(nullptr).rows},
+    CompareKernels("resizer", KernelRunner{&resizer::kPortableRows}, KernelRunner{resizer::SelectWork(nullptr).rows},
                    VID_CPU_SSE2, body, 3000);
 }
 
@@ -121,7 +121,7 @@ TEST(ResizerKernels, ScaledSamplesAreTheKnownOnes) {
             TestPicture result(c.to, c.width, c.height);
             const resizer::ImgResizerKernel* kernel = FindKernel(param, false, roundsWeights);
             ASSERT_NE(nullptr, kernel);
-            const KernelRunner run = {resizer::SelectTools(nullptr).rows};
+            const KernelRunner run = {resizer::SelectWork(nullptr).rows};
             run(*kernel, roundsWeights, param, source.Memory(), result.Memory());
             u32 sum = 2166136261;  // FNV-1a
             for (const u8 byte : result.Contents())

@@ -8,25 +8,25 @@ namespace orv::resizer {
 namespace {
 
 // Packed pixels are luma and chroma samples in turn: in UYVY the chroma comes first, in YUYV the luma.
-void SplitPacked(const Tools& tools, s32 yuvType, const u8* packed, s32 pixels, u8* luma, u8* chroma) {
+void SplitPacked(const ImgResizerWork& work, s32 yuvType, const u8* packed, s32 pixels, u8* luma, u8* chroma) {
     const bool lumaFirst = yuvType == VID_YUV_YUYV;
-    tools.rows->SplitPairs(packed, pixels, lumaFirst ? luma : chroma, lumaFirst ? chroma : luma);
+    work.rows->SplitPairs(packed, pixels, lumaFirst ? luma : chroma, lumaFirst ? chroma : luma);
 }
 
-void JoinPacked(const Tools& tools, s32 yuvType, const u8* luma, const u8* chroma, s32 pixels, u8* packed) {
+void JoinPacked(const ImgResizerWork& work, s32 yuvType, const u8* luma, const u8* chroma, s32 pixels, u8* packed) {
     const bool lumaFirst = yuvType == VID_YUV_YUYV;
-    tools.rows->JoinPairs(lumaFirst ? luma : chroma, lumaFirst ? chroma : luma, pixels, packed);
+    work.rows->JoinPairs(lumaFirst ? luma : chroma, lumaFirst ? chroma : luma, pixels, packed);
 }
 
 // The pairs of NV12 have U first, those of NV21 V.
-void SplitChroma(const Tools& tools, s32 yuvType, const u8* pairs, s32 count, u8* u, u8* v) {
+void SplitChroma(const ImgResizerWork& work, s32 yuvType, const u8* pairs, s32 count, u8* u, u8* v) {
     const bool vFirst = yuvType == VID_YUV_NV21;
-    tools.rows->SplitPairs(pairs, count, vFirst ? v : u, vFirst ? u : v);
+    work.rows->SplitPairs(pairs, count, vFirst ? v : u, vFirst ? u : v);
 }
 
-void JoinChroma(const Tools& tools, s32 yuvType, const u8* u, const u8* v, s32 count, u8* pairs) {
+void JoinChroma(const ImgResizerWork& work, s32 yuvType, const u8* u, const u8* v, s32 count, u8* pairs) {
     const bool vFirst = yuvType == VID_YUV_NV21;
-    tools.rows->JoinPairs(vFirst ? v : u, vFirst ? u : v, count, pairs);
+    work.rows->JoinPairs(vFirst ? v : u, vFirst ? u : v, count, pairs);
 }
 
 s32 LumaWidth(const Picture& picture) {
@@ -46,9 +46,10 @@ constexpr s32 kStripGroups = kStripColumns / 2;  // a group is two pixels with t
 class Strip {
  public:
     // In the scratch block.
-    static Strip& Make(const Tools& tools, const Picture& source, const AcrossRule& rule, s32 firstGroup, s32 groups) {
+    static Strip& Make(const ImgResizerWork& work, const Picture& source, const AcrossRule& rule, s32 firstGroup,
+                       s32 groups) {
         static_assert(sizeof(Strip) <= kScratchBytes);
-        return *new (tools.scratch) Strip(tools, source, rule, firstGroup, groups);
+        return *new (work.scratch) Strip(work, source, rule, firstGroup, groups);
     }
 
     void ScaleLuma(const RowMix& mix, u8* samples) {
@@ -58,37 +59,37 @@ class Strip {
                 SplitSource(row, luma_.left[0] / 2, (luma_.left[luma_.count - 1] + 1) / 2);
                 luma = sourceLuma_;
             }
-            tools_.rows->ScaleRow(luma_, luma, sums[0]);
+            work_.rows->ScaleRow(luma_, luma, sums[0]);
         };
-        lumaRows_.Write(*tools_.rows, mix, precision_, luma_.count, fetch, {samples});
+        lumaRows_.Write(*work_.rows, mix, precision_, luma_.count, fetch, {samples});
     }
 
     void ScaleChroma(const RowMix& mix, u8* u, u8* v) {
         const auto fetch = [this](s32 row, u16(&sums)[2][kStripColumns]) {
             const u8 *sourceU, *sourceV;
             FindChroma(row, sourceU, sourceV);
-            tools_.rows->ScaleRow(u_, sourceU, sums[0]);
-            tools_.rows->ScaleRow(v_, sourceV, sums[1]);
+            work_.rows->ScaleRow(u_, sourceU, sums[0]);
+            work_.rows->ScaleRow(v_, sourceV, sums[1]);
         };
-        chromaRows_.Write(*tools_.rows, mix, precision_, u_.count, fetch, {u, v});
+        chromaRows_.Write(*work_.rows, mix, precision_, u_.count, fetch, {u, v});
     }
 
     // Scales luma and chroma into the strip's part of a packed row.
     void WritePacked(const RowMix& luma, const RowMix& chroma, s32 yuvType, u8* packed) {
         ScaleLuma(luma, scaledLuma_);
         ScaleChroma(chroma, scaledU_, scaledV_);
-        tools_.rows->JoinPairs(scaledU_, scaledV_, u_.count, scaledChroma_);
-        JoinPacked(tools_, yuvType, scaledLuma_, scaledChroma_, luma_.count, packed);
+        work_.rows->JoinPairs(scaledU_, scaledV_, u_.count, scaledChroma_);
+        JoinPacked(work_, yuvType, scaledLuma_, scaledChroma_, luma_.count, packed);
     }
 
     void WritePairs(const RowMix& mix, u8* pairs) {
         ScaleChroma(mix, scaledU_, scaledV_);
-        tools_.rows->JoinPairs(scaledU_, scaledV_, u_.count, pairs);
+        work_.rows->JoinPairs(scaledU_, scaledV_, u_.count, pairs);
     }
 
  private:
-    Strip(const Tools& tools, const Picture& source, const AcrossRule& rule, s32 firstGroup, s32 groups)
-        : tools_(tools), source_(source), precision_(rule.precision) {
+    Strip(const ImgResizerWork& work, const Picture& source, const AcrossRule& rule, s32 firstGroup, s32 groups)
+        : work_(work), source_(source), precision_(rule.precision) {
         const s32 sourceWidth = LumaWidth(source);
         FillColumns(luma_, rule.luma, 2 * firstGroup, 2 * groups, sourceWidth, precision_);
         ColumnWriter u(u_, sourceWidth / 2, precision_.one), v(v_, sourceWidth / 2, precision_.one);
@@ -115,18 +116,18 @@ class Strip {
         const s32 first = v_.left[0], last = std::min(u_.left[u_.count - 1] + 1, plane.width - 1);
         if (packed) SplitSource(row, first, last);
         const u8* pairs = packed ? sourceChroma_ : plane.Row(row);
-        tools_.rows->SplitPairs(pairs + 2 * first, last + 1 - first, sourceU_ + first, sourceV_ + first);
+        work_.rows->SplitPairs(pairs + 2 * first, last + 1 - first, sourceU_ + first, sourceV_ + first);
         u = sourceU_;
         v = sourceV_;
     }
 
     // Takes the groups from the first to the last out of a packed row; they keep their places.
     void SplitSource(s32 row, s32 first, s32 last) {
-        SplitPacked(tools_, source_.yuvType, source_.planes[0].Row(row) + 4 * first, 2 * (last + 1 - first),
+        SplitPacked(work_, source_.yuvType, source_.planes[0].Row(row) + 4 * first, 2 * (last + 1 - first),
                     sourceLuma_ + 2 * first, sourceChroma_ + 2 * first);
     }
 
-    const Tools& tools_;
+    const ImgResizerWork& work_;
     const Picture& source_;
     const Precision precision_;
     ColumnTable luma_, u_, v_;
@@ -139,9 +140,10 @@ class Strip {
 
 // Calls body(strip, first group) for all strips of a row.
 template <class Body>
-void ForEachStrip(const Tools& tools, const Picture& source, const AcrossRule& rule, s32 groups, const Body& body) {
+void ForEachStrip(const ImgResizerWork& work, const Picture& source, const AcrossRule& rule, s32 groups,
+                  const Body& body) {
     for (s32 first = 0; first < groups; first += kStripGroups)
-        body(Strip::Make(tools, source, rule, first, std::min(kStripGroups, groups - first)), first);
+        body(Strip::Make(work, source, rule, first, std::min(kStripGroups, groups - first)), first);
 }
 
 // The source row that has the number of the last destination row is taken alone.
@@ -151,63 +153,63 @@ RowMix KeepLastRow(const RowMix& mix, s32 destinationRows) {
 
 }  // namespace
 
-void ConvertPairs(const Tools& tools, const Picture& source, const Picture& destination) {
+void ConvertPairs(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     Picture luma = destination;
     luma.planeCount = 1;
-    CopyPlanes(tools, source, luma);
+    CopyPlanes(work, source, luma);
     const Plane &from = source.planes[1], &to = destination.planes[1];
     for (s32 row = 0; row < to.height; ++row) {
         if (source.planeCount == 3) {
-            JoinChroma(tools, destination.yuvType, from.Row(row), source.planes[2].Row(row), to.width, to.Row(row));
+            JoinChroma(work, destination.yuvType, from.Row(row), source.planes[2].Row(row), to.width, to.Row(row));
         } else if (destination.planeCount == 3) {
-            SplitChroma(tools, source.yuvType, from.Row(row), to.width, to.Row(row), destination.planes[2].Row(row));
+            SplitChroma(work, source.yuvType, from.Row(row), to.width, to.Row(row), destination.planes[2].Row(row));
         } else {
-            u8 *u = tools.scratch, *v = tools.scratch + IMG_RESIZER_MAX_WIDTH / 2;
-            SplitChroma(tools, source.yuvType, from.Row(row), to.width, u, v);
-            JoinChroma(tools, destination.yuvType, u, v, to.width, to.Row(row));
+            u8 *u = work.scratch, *v = work.scratch + IMG_RESIZER_MAX_WIDTH / 2;
+            SplitChroma(work, source.yuvType, from.Row(row), to.width, u, v);
+            JoinChroma(work, destination.yuvType, u, v, to.width, to.Row(row));
         }
     }
 }
 
-void ScaleNv12(const Tools& tools, const Picture& source, const Picture& destination) {
+void ScaleNv12(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     Picture luma = destination;
     luma.planeCount = 1;
-    ScalePlanes(tools, source, luma);
+    ScalePlanes(work, source, luma);
     const Plane &from = source.planes[1], &to = destination.planes[1];
-    const Precision precision = {8, tools.roundsWeights, true};
+    const Precision precision = {8, work.roundsWeights, true};
     const Axis across = AlignCorners(from.width, to.width), down = AlignCorners(from.height, to.height);
-    ForEachStrip(tools, source, {across, across, false, precision}, to.width, [&](Strip& strip, s32 firstGroup) {
+    ForEachStrip(work, source, {across, across, false, precision}, to.width, [&](Strip& strip, s32 firstGroup) {
         for (s32 row = 0; row < to.height; ++row)
             strip.WritePairs(MixAt(down[row], from.height, precision), to.Row(row) + 2 * firstGroup);
     });
 }
 
-void ConvertPackedTo420(const Tools& tools, const Picture& source, const Picture& destination) {
+void ConvertPackedTo420(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     static_assert(IMG_RESIZER_MAX_WIDTH <= kScratchBytes);
     const Plane &from = source.planes[0], &luma = destination.planes[0];
     const Plane &u = destination.planes[1], &v = destination.planes[2];
-    u8* chroma = tools.scratch;
+    u8* chroma = work.scratch;
     for (s32 row = 0; row < luma.height; ++row) {
-        SplitPacked(tools, source.yuvType, from.Row(row), luma.width, luma.Row(row), chroma);
-        if (row % 2 == 0 && row / 2 < u.height) tools.rows->SplitPairs(chroma, u.width, u.Row(row / 2), v.Row(row / 2));
+        SplitPacked(work, source.yuvType, from.Row(row), luma.width, luma.Row(row), chroma);
+        if (row % 2 == 0 && row / 2 < u.height) work.rows->SplitPairs(chroma, u.width, u.Row(row / 2), v.Row(row / 2));
     }
 }
 
-void Convert420ToPacked(const Tools& tools, const Picture& source, const Picture& destination) {
+void Convert420ToPacked(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     const Plane &to = destination.planes[0], &u = source.planes[1], &v = source.planes[2];
-    u8* chroma = tools.scratch;
+    u8* chroma = work.scratch;
     for (s32 row = 0; row < to.height; ++row) {
-        if (row % 2 == 0) tools.rows->JoinPairs(u.Row(row / 2), v.Row(row / 2), to.width, chroma);
-        JoinPacked(tools, destination.yuvType, source.planes[0].Row(row), chroma, 2 * to.width, to.Row(row));
+        if (row % 2 == 0) work.rows->JoinPairs(u.Row(row / 2), v.Row(row / 2), to.width, chroma);
+        JoinPacked(work, destination.yuvType, source.planes[0].Row(row), chroma, 2 * to.width, to.Row(row));
     }
 }
 
-void ScalePacked(const Tools& tools, const Picture& source, const Picture& destination) {
+void ScalePacked(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     const Plane& to = destination.planes[0];
-    const Precision precision = {64, tools.roundsWeights, true};
+    const Precision precision = {64, work.roundsWeights, true};
     const Axis across = SpreadOver(LumaWidth(source) - 3, LumaWidth(destination));
     const Axis down = SpreadOver(source.planes[0].height - 1, to.height);
-    ForEachStrip(tools, source, {across, across, false, precision}, to.width, [&](Strip& strip, s32 firstGroup) {
+    ForEachStrip(work, source, {across, across, false, precision}, to.width, [&](Strip& strip, s32 firstGroup) {
         for (s32 row = 0; row < to.height; ++row) {
             const RowMix mix = KeepLastRow(MixAt(down[row], source.planes[0].height, precision), to.height);
             strip.WritePacked(mix, mix, destination.yuvType, to.Row(row) + 4 * firstGroup);
@@ -215,17 +217,17 @@ void ScalePacked(const Tools& tools, const Picture& source, const Picture& desti
     });
 }
 
-void ScalePackedTo420(const Tools& tools, const Picture& source, const Picture& destination) {
+void ScalePackedTo420(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     const Plane &luma = destination.planes[0], &u = destination.planes[1], &v = destination.planes[2];
-    const Precision precision = {tools.roundsWeights ? 8 : 64, tools.roundsWeights, true};
+    const Precision precision = {work.roundsWeights ? 8 : 64, work.roundsWeights, true};
     const Axis across = SpreadOver(LumaWidth(source) - 3, luma.width);
     const Axis down = SpreadOver(source.planes[0].height - 1, luma.height);
-    const AcrossRule rule = {across, across, !tools.roundsWeights, precision};
-    ForEachStrip(tools, source, rule, luma.width / 2, [&](Strip& strip, s32 firstGroup) {
+    const AcrossRule rule = {across, across, !work.roundsWeights, precision};
+    ForEachStrip(work, source, rule, luma.width / 2, [&](Strip& strip, s32 firstGroup) {
         for (s32 row = 0; row < luma.height; ++row) {
             const bool odd = row % 2;
             RowMix mix = MixAt(down[row], source.planes[0].height, precision);
-            if (odd && !tools.roundsWeights) mix = KeepLastRow(mix, luma.height);
+            if (odd && !work.roundsWeights) mix = KeepLastRow(mix, luma.height);
             strip.ScaleLuma(mix, luma.Row(row) + 2 * firstGroup);
             if (odd || row / 2 >= u.height) continue;
             if (destination.planeCount == 2)
@@ -236,17 +238,17 @@ void ScalePackedTo420(const Tools& tools, const Picture& source, const Picture& 
     });
 }
 
-void Scale420ToPacked(const Tools& tools, const Picture& source, const Picture& destination) {
+void Scale420ToPacked(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     const Plane &luma = source.planes[0], &chroma = source.planes[1], &to = destination.planes[0];
-    const Precision precision = {tools.roundsWeights ? 64 : 8, tools.roundsWeights, false};
+    const Precision precision = {work.roundsWeights ? 64 : 8, work.roundsWeights, false};
     // Luma and chroma have one step: the chroma's where weights are rounded, else the luma's. Rounding also keeps
     // mixing the last two chroma rows, where otherwise the last one is taken alone.
     const Axis across =
-        tools.roundsWeights ? SpreadOver(chroma.width - 1, to.width) : SpreadOver(luma.width - 1, 2 * to.width);
+        work.roundsWeights ? SpreadOver(chroma.width - 1, to.width) : SpreadOver(luma.width - 1, 2 * to.width);
     const Axis down = SpreadOver(luma.height - 1, to.height);
     const AcrossRule rule = {across, across, false, precision};
-    const s32 lastPair = std::max(chroma.height - (tools.roundsWeights ? 2 : 1), 0);
-    ForEachStrip(tools, source, rule, to.width, [&](Strip& strip, s32 firstGroup) {
+    const s32 lastPair = std::max(chroma.height - (work.roundsWeights ? 2 : 1), 0);
+    ForEachStrip(work, source, rule, to.width, [&](Strip& strip, s32 firstGroup) {
         for (s32 row = 0; row < to.height; ++row) {
             const RowMix lumaMix = MixAt(down[row], luma.height, precision);
             const s32 upper = std::min(static_cast<s32>(down[row] >> 17), lastPair);
@@ -257,17 +259,17 @@ void Scale420ToPacked(const Tools& tools, const Picture& source, const Picture& 
 }
 
 // Each field is made of the source rows 0, 4, 8, ... followed by 1, 5, 9, ..., the second one two rows further down.
-void ConvertD1FieldsTo420(const Tools& tools, const Picture& source, const Picture& destination) {
+void ConvertD1FieldsTo420(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     const Plane &from = source.planes[0], &luma = destination.planes[0];
     const s32 fieldRows = luma.height / 2, half = fieldRows / 2;
-    u8* chroma = tools.scratch;
+    u8* chroma = work.scratch;
     for (s32 row = 0; row < luma.height; ++row) {
         const s32 field = row / fieldRows, fieldRow = row % fieldRows;
-        SplitPacked(tools, source.yuvType, from.Row(4 * (fieldRow % half) + 2 * field + fieldRow / half), luma.width,
+        SplitPacked(work, source.yuvType, from.Row(4 * (fieldRow % half) + 2 * field + fieldRow / half), luma.width,
                     luma.Row(row), chroma);
         if (fieldRow % 2 == 0)
-            tools.rows->SplitPairs(chroma, from.width, destination.planes[1].Row(row / 2),
-                                   destination.planes[2].Row(row / 2));
+            work.rows->SplitPairs(chroma, from.width, destination.planes[1].Row(row / 2),
+                                  destination.planes[2].Row(row / 2));
     }
 }
 

@@ -19,20 +19,20 @@ struct PlaneMemory {
 };
 static_assert(sizeof(PlaneMemory) <= kScratchBytes);
 
-void ScalePlane(const Tools& tools, const Plane& source, const Plane& destination) {
-    const Precision precision = {8, tools.roundsWeights, true};
+void ScalePlane(const ImgResizerWork& work, const Plane& source, const Plane& destination) {
+    const Precision precision = {8, work.roundsWeights, true};
     const Axis across = AlignCorners(source.width, destination.width);
     const Axis down = AlignCorners(source.height, destination.height);
     for (s32 first = 0; first < destination.width; first += kStripColumns) {
         const s32 count = std::min(kStripColumns, destination.width - first);
-        auto& memory = *new (tools.scratch) PlaneMemory;
+        auto& memory = *new (work.scratch) PlaneMemory;
         FillColumns(memory.columns, across, first, count, source.width, precision);
         const auto fetch = [&](s32 row, u16(&sums)[1][kStripColumns]) {
             u8 pair[2];
-            tools.rows->ScaleRow(memory.columns, PairedRow(source, row, pair), sums[0]);
+            work.rows->ScaleRow(memory.columns, PairedRow(source, row, pair), sums[0]);
         };
         for (s32 row = 0; row < destination.height; ++row)
-            memory.rows.Write(*tools.rows, MixAt(down[row], source.height, precision), precision, count, fetch,
+            memory.rows.Write(*work.rows, MixAt(down[row], source.height, precision), precision, count, fetch,
                               {destination.Row(row) + first});
     }
 }
@@ -55,7 +55,7 @@ void ScalePlaneNearest(const Plane& source, const Plane& destination) {
 }  // namespace
 
 // A plane of twice or half the height has its rows repeated, or loses every second one.
-void CopyPlanes(const Tools&, const Picture& source, const Picture& destination) {
+void CopyPlanes(const ImgResizerWork&, const Picture& source, const Picture& destination) {
     for (s32 i = 0; i < destination.planeCount; ++i) {
         const Plane &from = source.planes[i], &to = destination.planes[i];
         for (s32 row = 0; row < to.height; ++row) {
@@ -65,12 +65,12 @@ void CopyPlanes(const Tools&, const Picture& source, const Picture& destination)
     }
 }
 
-void ScalePlanes(const Tools& tools, const Picture& source, const Picture& destination) {
+void ScalePlanes(const ImgResizerWork& work, const Picture& source, const Picture& destination) {
     for (s32 i = 0; i < destination.planeCount; ++i)
-        ScalePlane(tools, source.planes[i], destination.planes[i]);
+        ScalePlane(work, source.planes[i], destination.planes[i]);
 }
 
-void ScalePlanesNearest(const Tools&, const Picture& source, const Picture& destination) {
+void ScalePlanesNearest(const ImgResizerWork&, const Picture& source, const Picture& destination) {
     for (s32 i = 0; i < destination.planeCount; ++i)
         ScalePlaneNearest(source.planes[i], destination.planes[i]);
 }
@@ -80,13 +80,13 @@ void ScalePlanesNearest(const Tools&, const Picture& source, const Picture& dest
 namespace orv {
 
 void ImgScalePlaneBilinear(u8* scratch, const ImgConstPlane& source, const ImgMutablePlane& destination) {
-    resizer::Tools tools = resizer::SelectTools(scratch);
-    tools.roundsWeights = false;
+    resizer::ImgResizerWork work = resizer::SelectWork(scratch);
+    work.roundsWeights = false;
     const resizer::Plane from = {
         const_cast<u8*>(source.pu8Data), source.stride, source.l32Width, source.l32Height, 1, 0};
     const resizer::Plane to = {
         destination.pu8Data, destination.stride, destination.l32Width, destination.l32Height, 1, 0};
-    resizer::ScalePlane(tools, from, to);
+    resizer::ScalePlane(work, from, to);
 }
 
 }  // namespace orv

@@ -2,22 +2,21 @@
 
 #include <cstring>
 
+#include "common/simd/vectors.h"
 #include "imagelib/source/x86/resizer_rows.h"
 
 namespace orv::resizer {
 namespace {
 
-__m128i Load(const void* p) {
-    return _mm_loadu_si128(static_cast<const __m128i*>(p));
-}
+using namespace simd;
 
-void StoreGroup(const ColumnTable& columns, s32 column, __m128i samples, u16* sums) {
-    const __m128i sum = _mm_maddubs_epi16(samples, Load(columns.weights + 2 * column));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(sums + column), sum);
+void StoreGroup(const ColumnTable& columns, s32 column, Vector samples, u16* sums) {
+    const Vector sum = _mm_maddubs_epi16(samples, Load16(columns.weights + 2 * column));
+    Store16(sums + column, sum);
 }
 
 template <s32 kPlace>
-__m128i InsertPair(__m128i samples, const u8* pair) {
+Vector InsertPair(Vector samples, const u8* pair) {
     u16 bytes;
     std::memcpy(&bytes, pair, sizeof(bytes));
     return _mm_insert_epi16(samples, bytes, kPlace);
@@ -28,14 +27,14 @@ __m128i InsertPair(__m128i samples, const u8* pair) {
 void ScaleRow_ssse3(const ColumnTable& columns, const u8* source, u16* sums) {
     if (columns.hasWindows) {
         for (s32 i = 0; i < columns.count; i += kColumnGroup) {
-            const __m128i window = Load(source + columns.windows[i / kColumnGroup]);
-            StoreGroup(columns, i, _mm_shuffle_epi8(window, Load(columns.places + 2 * i)), sums);
+            const Vector window = Load16(source + columns.windows[i / kColumnGroup]);
+            StoreGroup(columns, i, _mm_shuffle_epi8(window, Load16(columns.places + 2 * i)), sums);
         }
         return;
     }
     for (s32 i = 0; i < columns.count; i += kColumnGroup) {
         const u16* left = columns.left + i;
-        __m128i samples = _mm_setzero_si128();
+        Vector samples = _mm_setzero_si128();
         samples = InsertPair<0>(samples, source + left[0]);
         samples = InsertPair<1>(samples, source + left[1]);
         samples = InsertPair<2>(samples, source + left[2]);

@@ -36,7 +36,7 @@ struct RowKernels {
 extern const RowKernels kPortableRows;
 
 // What a frame kernel works with.
-struct Tools {
+struct ImgResizerWork {
     const RowKernels* rows;
     u8* scratch;  // kScratchBytes
     // Positions between two samples go to the nearest weight; otherwise weights are cut, and some kernels place
@@ -45,28 +45,28 @@ struct Tools {
 };
 
 // The forms for this processor; selected once for the process.
-Tools SelectTools(u8* scratch);
+ImgResizerWork SelectWork(u8* scratch);
 
-using FrameKernel = void (*)(const Tools& tools, const Picture& source, const Picture& destination);
+using FrameKernel = void (*)(const ImgResizerWork& work, const Picture& source, const Picture& destination);
 
 // Any layout into itself, and planar 4:2:0 and 4:2:2 into each other.
-void CopyPlanes(const Tools& tools, const Picture& source, const Picture& destination);
+void CopyPlanes(const ImgResizerWork& work, const Picture& source, const Picture& destination);
 
 // Planar 4:2:0 and 4:2:2.
-void ScalePlanes(const Tools& tools, const Picture& source, const Picture& destination);
-void ScalePlanesNearest(const Tools& tools, const Picture& source, const Picture& destination);
+void ScalePlanes(const ImgResizerWork& work, const Picture& source, const Picture& destination);
+void ScalePlanesNearest(const ImgResizerWork& work, const Picture& source, const Picture& destination);
 
 // The luma of planar 4:2:0 and semi-planar pictures is copied, the chroma rearranged.
-void ConvertPairs(const Tools& tools, const Picture& source, const Picture& destination);
-void ScaleNv12(const Tools& tools, const Picture& source, const Picture& destination);
+void ConvertPairs(const ImgResizerWork& work, const Picture& source, const Picture& destination);
+void ScaleNv12(const ImgResizerWork& work, const Picture& source, const Picture& destination);
 
 // Packed pictures from and to planar 4:2:0.
-void ConvertPackedTo420(const Tools& tools, const Picture& source, const Picture& destination);
-void Convert420ToPacked(const Tools& tools, const Picture& source, const Picture& destination);
-void ScalePacked(const Tools& tools, const Picture& source, const Picture& destination);
-void ScalePackedTo420(const Tools& tools, const Picture& source, const Picture& destination);  // or NV12
-void Scale420ToPacked(const Tools& tools, const Picture& source, const Picture& destination);
-void ConvertD1FieldsTo420(const Tools& tools, const Picture& source, const Picture& destination);
+void ConvertPackedTo420(const ImgResizerWork& work, const Picture& source, const Picture& destination);
+void Convert420ToPacked(const ImgResizerWork& work, const Picture& source, const Picture& destination);
+void ScalePacked(const ImgResizerWork& work, const Picture& source, const Picture& destination);
+void ScalePackedTo420(const ImgResizerWork& work, const Picture& source, const Picture& destination);  // or NV12
+void Scale420ToPacked(const ImgResizerWork& work, const Picture& source, const Picture& destination);
+void ConvertD1FieldsTo420(const ImgResizerWork& work, const Picture& source, const Picture& destination);
 
 // A kernel of the resizer: what is done to each picture or field, and how the fields are treated.
 struct ImgResizerKernel {

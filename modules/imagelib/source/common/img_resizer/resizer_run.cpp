@@ -27,9 +27,9 @@ Picture WrittenPicture(const ImgResizerParam& param, const ImgPicture& memory) {
     return MakePicture(param.l32DstYuvType, memory, param.l32DstHeight, area, area.height);
 }
 
-void RunKernel(const Tools& tools, const ImgResizerKernel& kernel, const ImgResizerParam& param, const Picture& source,
-               const Picture& written) {
-    Tools used = tools;
+void RunKernel(const ImgResizerWork& work, const ImgResizerKernel& kernel, const ImgResizerParam& param,
+               const Picture& source, const Picture& written) {
+    ImgResizerWork used = work;
     used.roundsWeights &= !kernel.cutsWeights;
     if (kernel.destination == Fields::Stacked) {  // each field is a picture with its half of the margins
         for (s32 field = 0; field < 2; ++field)

@@ -15,7 +15,7 @@ Picture SourcePicture(const ImgResizerParam& param, const ImgResizerKernel& kern
 Picture WrittenPicture(const ImgResizerParam& param, const ImgPicture& memory);
 
 // Paints the margins and converts the picture field by field.
-void RunKernel(const Tools& tools, const ImgResizerKernel& kernel, const ImgResizerParam& param, const Picture& source,
-               const Picture& written);
+void RunKernel(const ImgResizerWork& work, const ImgResizerKernel& kernel, const ImgResizerParam& param,
+               const Picture& source, const Picture& written);
 
 }  // namespace orv::resizer

@@ -18,7 +18,7 @@ RowKernels SelectRows(u32 cpu) {
 
 }  // namespace
 
-Tools SelectTools(u8* scratch) {
+ImgResizerWork SelectWork(u8* scratch) {
     static const RowKernels rows = SelectRows(VidCpuDetect());
     static const bool roundsWeights = VidCpuDetect() & VID_CPU_SSSE3;
     return {&rows, scratch, roundsWeights};
