@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "h265enc/include/inter.h"
+#include "h265enc/include/kernel_forms.h"
 #include "h265enc/include/lambda.h"
 
 namespace orv::h265enc {
@@ -44,12 +45,12 @@ TEST(H265EncSao, StatisticsLeaveOutMarginsAndClosedSides) {
         deblocked[i] = i % 2 ? 9 : 10;  // every other column is a valley
     const ConstPlane block = ConstPlane{deblocked.data(), 18}.At(1, 1), wanted = {source.data(), 16};
 
-    const H265EncSaoStats inner = H265EncCalcSaoStatsCUOrg(block, wanted, 16, {true, true, true, true}, false);
+    const H265EncSaoStats inner = H265EncCalcSaoStatsCUOrg_c(block, wanted, 16, {true, true, true, true}, false);
     EXPECT_EQ(11 * 12, inner.band[1].count);
     EXPECT_EQ(6 * 12 * 3, inner.edge[h265::kSaoHorizontal][0].sum);
     EXPECT_EQ(0, inner.edge[h265::kSaoVertical][0].count);
 
-    const H265EncSaoStats closed = H265EncCalcSAOStatsBlock(block, wanted, 16, {});
+    const H265EncSaoStats closed = H265EncCalcSAOStatsBlock_c(block, wanted, 16, {});
     EXPECT_EQ(16 * 16, closed.band[1].count);
     EXPECT_EQ(7 * 16, closed.edge[h265::kSaoHorizontal][0].count);
     EXPECT_EQ(7 * 14, closed.edge[h265::kSaoFalling][3].count);

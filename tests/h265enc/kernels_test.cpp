@@ -1,6 +1,7 @@
 // Every slot of the kernel table, at every processor level, against the portable one; and what no round trip shows:
 // that metrics, forward transforms and the quantiser compute the right thing.
 #include <algorithm>
+#include <functional>
 #include <tuple>
 
 #include "h265enc/include/kernel_forms.h"
@@ -14,13 +15,22 @@ using Table = H265EncKernelTable;
 
 constexpr s32 kStride = 100;
 
-template <class Kernel, class Body>
-void Compare(const char* name, Kernel* Table::*slot, Body body) {
-    const Table portable = H265EncKernelsFor(0), sse2 = H265EncKernelsFor(VID_CPU_SSE2);
-    const Table ssse3 = H265EncKernelsFor(VID_CPU_SSE2 | VID_CPU_SSSE3);
+// The slot is a member of the table, or a function that picks an entry from it.
+template <class Slot, class Body>
+void Compare(const char* name, Slot slot, Body body) {
     constexpr u32 kRuns = 120;
-    if (sse2.*slot != portable.*slot) test::CompareKernels(name, portable.*slot, sse2.*slot, VID_CPU_SSE2, body, kRuns);
-    if (ssse3.*slot != sse2.*slot) test::CompareKernels(name, portable.*slot, ssse3.*slot, VID_CPU_SSSE3, body, kRuns);
+    u32 features = 0;
+    const auto kernel = [&] {
+        const Table table = H265EncKernelsFor(features);
+        return std::invoke(slot, table);
+    };
+    const auto portable = kernel();
+    for (const u32 level : {VID_CPU_SSE, VID_CPU_SSE2, VID_CPU_SSSE3, VID_CPU_SSE41}) {
+        const auto before = kernel();
+        features |= level;
+        if (kernel() != before) test::CompareKernels(name, portable, kernel(), level, body, kRuns);
+    }
+    EXPECT_NE(portable, kernel()) << name << " has no fast form";
 }
 
 // Often dark, or flat blocks would never differ from each other.
@@ -44,6 +54,31 @@ TEST(H265EncKernels, Metrics) {
         const u8 *a = Samples(run, 64), *b = Samples(run, 64);
         const s32 size = 4 << run.Number(0, 4);
         *run.Output<u32>(1) = kernel(a, kStride, b, 65, size);
+    });
+}
+
+TEST(H265EncKernels, CopiesResidualsAndFills) {
+    Compare("copy", &Table::H265EncSaveBuf, [](auto kernel, KernelRun& run) {
+        const ConstPlane from = {Samples(run, 32), kStride};
+        const Plane to = {run.Output<u8>(32 * 33), 33};
+        kernel(to, from, 4 << run.Number(0, 3));
+    });
+    Compare("residual", &Table::H265EncGetResi, [](auto kernel, KernelRun& run) {
+        const ConstPlane source = {Samples(run, 32), kStride}, prediction = {Samples(run, 32), 33};
+        const s32 size = 4 << run.Number(0, 3);
+        kernel(run.Output<s16>(1024), source, prediction, size);
+    });
+    Compare("reconstruction", &Table::H265EncRecognizer, [](auto kernel, KernelRun& run) {
+        const s32 size = 4 << run.Number(0, 3), limit = run.Pick({100, 14896});
+        const u8* prediction = Samples(run, 32);
+        const s16* residual = run.Input<s16>(1024, -limit, limit);
+        kernel(run.Output<u8>(32 * 33), 33, prediction, kStride, residual, size);
+    });
+    Compare("fill the map", &Table::H265EncSetMvValue, [](auto kernel, KernelRun& run) {
+        const s32 columns = run.Number(1, 16), rows = run.Number(1, 16);
+        H265EncPartition map[16 * 17] = {};
+        kernel(PlaneOf<H265EncPartition>{map, 17}, columns, rows, H265EncPartition{{-300, 7}, kSkip, 2, 51, 4});
+        std::memcpy(run.Output<u8>(sizeof(map)), map, sizeof(map));
     });
 }
 
@@ -110,6 +145,7 @@ auto Interpolation(auto more) {
 
 TEST(H265EncKernels, Interpolation) {
     const auto fraction = [](s32 last) { return [=](KernelRun& run) { return std::tuple{run.Number(0, last)}; }; };
+    const auto nothing = [](KernelRun&) { return std::tuple{}; };
     const auto eitherWay = [](s32 last) {
         return [=](KernelRun& run) { return std::tuple{run.Number(0, last), run.Number(0, 1) == 1}; };
     };
@@ -119,14 +155,53 @@ TEST(H265EncKernels, Interpolation) {
     Compare("chroma, first pass", &Table::H265EncFilterCHor, Interpolation<s16, u8>(fraction(7)));
     Compare("luma, second pass", &Table::H265EncFilterYVer, Interpolation<u8, s16>(fraction(3)));
     Compare("chroma, second pass", &Table::H265EncFilterCVer, Interpolation<u8, s16>(fraction(7)));
-    Compare("no second pass", &Table::H265EncFilterCopyVer,
-            Interpolation<u8, s16>([](KernelRun&) { return std::tuple{}; }));
+    Compare("no second pass", &Table::H265EncFilterCopyVer, Interpolation<u8, s16>(nothing));
+    Compare("no first pass", &Table::H265EncFilterCopyHor, Interpolation<s16, u8>(nothing));
+}
+
+template <class References = h265::IntraReferences>
+References DrawReferences(KernelRun& run, s32 lowest = 0, s32 highest = 255) {
+    References references;
+    std::memcpy(&references, run.Input<u8>(sizeof(references), lowest, highest), sizeof(references));
+    return references;
+}
+
+TEST(H265EncKernels, IntraPredictionBySize) {
+    for (s32 log2Size = 2; log2Size <= 6; ++log2Size) {
+        const auto entryOf = [=](auto sizes) {
+            return [=](const Table& table) { return (table.*sizes)[log2Size - 2]; };
+        };
+        Compare("angular", entryOf(&Table::H265EncIntraPredAngTable), [=](auto kernel, KernelRun& run) {
+            const auto references = DrawReferences(run);
+            const s32 mode = run.Number(2, 34);
+            kernel(run.Output<u8>(64 * 65), 65, references, log2Size, mode, log2Size < 5);
+        });
+        if (log2Size == 6) continue;
+        const auto withoutAngle = [=](auto kernel, KernelRun& run) {
+            const auto references = DrawReferences(run);
+            kernel(run.Output<u8>(32 * 33), 33, references, log2Size);
+        };
+        Compare("planar", entryOf(&Table::H265EncIntraPredPlanarTable), withoutAngle);
+        Compare("DC", entryOf(&Table::H265EncIntraPredDCTable), withoutAngle);
+    }
 }
 
 TEST(H265EncKernels, IntraPrediction) {
-    Compare("angular", &Table::IntraPredAng_NoTranspose, [](auto kernel, KernelRun& run) {
-        h265::IntraReferences references;
-        std::memcpy(&references, run.Input<u8>(sizeof(references)), sizeof(references));
+    Compare("smoothing", &Table::H265EncIntraPred3tapFilter, [](auto kernel, KernelRun& run) {
+        auto in = DrawReferences(run, 90, run.Pick({96, 255}));  // the first are nearly straight
+        in.left[0] = in.above[0];
+        h265::IntraReferences out;
+        const s32 log2Size = run.Number(3, 5);
+        kernel(std::ref(out), in, log2Size, true);
+        for (const u8* line : {out.above, out.left})
+            std::copy_n(line, 1 + (2 << log2Size), run.Output<u8>(65));
+    });
+    Compare("seven angles", &Table::H265EncPredIntraAngs16, [](auto kernel, KernelRun& run) {
+        const auto references = DrawReferences<H265EncLumaReferences>(run);
+        kernel(run.Output<u8>(7 * 256), references);
+    });
+    Compare("angular, not turned", &Table::IntraPredAng_NoTranspose, [](auto kernel, KernelRun& run) {
+        const auto references = DrawReferences(run);
         const s32 log2Size = run.Number(2, 6), mode = run.Number(2, 34);
         kernel(run.Output<u8>(64 * 65), 65, references, log2Size, mode, log2Size < 5);
     });
@@ -150,14 +225,21 @@ TEST(H265EncKernels, LoopFilters) {
         u8* const samples = run.Output<u8>(4 * 16);
         kernel(samples + 2 * 16, samples + 2 * 16 + 8, 16, tc0, tc1);
     });
-    Compare("SAO edge statistics", &Table::H265EncCalcSaoEdgeStats, [](auto kernel, KernelRun& run) {
-        const u8 *deblocked = Samples(run, 67) + kStride + 1, *source = Samples(run, 64);
-        const s32 width = run.Pick({5, 16, 27, 59, 64}), height = run.Pick({1, 60, 64});
-        const ptrdiff_t neighbour = h265::SaoNeighbourStep(run.Number(0, 3), kStride);
-        H265EncSaoClass categories[4] = {};
-        kernel(deblocked, kStride, source, 65, width, height, neighbour, categories);
-        std::memcpy(run.Output<u8>(sizeof(categories)), categories, sizeof(categories));
-    });
+}
+
+TEST(H265EncKernels, SaoStatistics) {
+    const auto statistics = [](auto... chroma) {
+        return [=](auto kernel, KernelRun& run) {
+            const ConstPlane deblocked = {Samples(run, 67) + kStride + 1, kStride}, source = {Samples(run, 64), 65};
+            const s32 size = 8 << run.Number(0, 3), sides = run.Number(0, 15);
+            const H265EncNDBFBlock open = {(sides & 1) != 0, (sides & 2) != 0, (sides & 4) != 0, (sides & 8) != 0};
+            const H265EncSaoStats stats = kernel(deblocked, source, size, open, chroma...);
+            std::memcpy(run.Output<u8>(sizeof(stats)), &stats, sizeof(stats));
+        };
+    };
+    Compare("of a block", &Table::H265EncCalcSAOStatsBlock, statistics());
+    for (const bool chroma : {false, true})
+        Compare("without margins", &Table::H265EncCalcSaoStatsCUOrg, statistics(chroma));
 }
 
 TEST(H265EncKernels, MetricsOfKnownBlocks) {

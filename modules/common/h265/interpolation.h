@@ -16,6 +16,8 @@ using FilterToIntermediateKernel = void(s16* dst, ptrdiff_t dstStride, const u8*
                                         s32 height, s32 fraction);
 using FilterIntermediateKernel = void(u8* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width,
                                       s32 height, s32 fraction);
+using ScaleSamplesKernel = void(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
+                                s32 height);
 using RoundIntermediateKernel = void(u8* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width,
                                      s32 height);
 
@@ -60,6 +62,14 @@ void FilterIntermediate(u8* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t 
                         s32 fraction) {
     FilterBlock<kTaps>(dst, dstStride, src, srcStride, width, height, fraction, srcStride,
                        [](s32 sum) { return ClipU8((sum + 64 * kIntermediateOffset + 2048) >> 12); });
+}
+
+// Samples as intermediates, without a filter.
+inline void H265DecBiMemCopyStride_c(s16* __restrict dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride,
+                                     s32 width, s32 height) {
+    for (s32 y = 0; y < height; ++y, dst += dstStride, src += srcStride)
+        for (s32 x = 0; x < width; ++x)
+            dst[x] = static_cast<s16>(64 * src[x] - kIntermediateOffset);
 }
 
 inline void RoundIntermediate(u8* __restrict dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width,

@@ -51,6 +51,12 @@ inline Vector LessOffset(Vector words) {
     return _mm_sub_epi16(words, _mm_set1_epi16(kIntermediateOffset));
 }
 
+inline void H265DecBiMemCopyStride_sse2(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
+                                        s32 height) {
+    FilterStrips(dst, dstStride, src, srcStride, width, height,
+                 [](const u8* in) { return LessOffset(_mm_slli_epi16(LowWords(Load8(in)), 6)); });
+}
+
 // FilterToIntermediate for chroma, without the byte products of SSSE3.
 inline void FilterChromaToIntermediateSse2(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
                                            s32 height, s32 fraction) {

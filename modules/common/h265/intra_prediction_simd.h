@@ -88,14 +88,6 @@ void DcBlockSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s
             StoreRow<kWidth>(dst + x, mean);
 }
 
-inline void IntraPlanarSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32 log2Size) {
-    WithBlockSize(log2Size, [&]<s32 kLog2Size>() { PlanarBlockSimd<kLog2Size>(dst, stride, references, log2Size); });
-}
-
-inline void IntraDcSimd(u8* dst, ptrdiff_t stride, const IntraReferences& references, s32 log2Size) {
-    WithBlockSize(log2Size, [&]<s32 kLog2Size>() { DcBlockSimd<kLog2Size>(dst, stride, references, log2Size); });
-}
-
 inline void TransposeBlockSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 size) {
     if (size == 4) {
         Vector rows = LoadRows<4>(src, srcStride);

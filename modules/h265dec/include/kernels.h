@@ -38,9 +38,7 @@ using DeQuantKernel = void(s16* coefficients, const s16* levels, s32 qp);
 using CopyBlockKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width, s32 height);
 using SmoothKernel = void(h265::IntraReferences& out, const h265::IntraReferences& in, s32 log2Size, bool strong);
 
-// Into intermediates: whole positions, one fraction, the vertical pass of two fractions
-using ScaleSamplesKernel = void(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
-                                s32 height);
+// Into intermediates: one fraction, the vertical pass of two fractions
 using FilterPreciselyKernel = void(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
                                    s32 height, s32 fraction, bool vertical);
 using RefilterKernel = void(s16* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width, s32 height,
@@ -62,7 +60,7 @@ struct H265DecKernelTable {
     DeQuantKernel *H265DecDeQuant4x4, *H265DecDeQuant8x8, *H265DecDeQuant16x16, *H265DecDeQuant32x32;
     h265::AddResidualKernel* H265DecRecognizer;
     h265::RoundIntermediateKernel* H265DecFilterCopyVer;
-    ScaleSamplesKernel* H265DecFilterCopyHor;
+    h265::ScaleSamplesKernel* H265DecFilterCopyHor;
 
     h265::LumaEdgeKernel *H265DecEdgeFilterLumaVer8x8In, *H265DecEdgeFilterLumaHor8x8In;
     ChromaEdgeKernel *H265DecEdgeFilterChromaVer8x8In, *H265DecEdgeFilterChromaHor8x8In;
@@ -82,7 +80,7 @@ struct H265DecKernelTable {
     h265::FilterToIntermediateKernel *H265DecFilterLumaHor, *H265DecFilterCHor;
     h265::FilterIntermediateKernel *H265DecFilterLumaVer, *H265DecFilterCVer;
     // The same into intermediates, which are then averaged or weighted
-    ScaleSamplesKernel* H265DecBiMemCopyStride;
+    h265::ScaleSamplesKernel* H265DecBiMemCopyStride;
     FilterPreciselyKernel *H265DecBiFilterYMC, *H265DecBiFilterCMC;
     h265::FilterToIntermediateKernel *H265DecBiFilterLumaHor, *H265DecBiFilterCHor;
     RefilterKernel *H265DecBiFilterLumaVer, *H265DecBiFilterCVer;

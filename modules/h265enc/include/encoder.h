@@ -199,10 +199,6 @@ void SetVarSubParts(const H265EncCtuWindow& ctu, const H265EncPuDesc& area, Chan
             change(row[i]);
 }
 
-inline void H265EncSetMvValue(const H265EncCtuWindow& ctu, const H265EncPuDesc& area, H265EncPartition value) {
-    SetVarSubParts(ctu, area, [=](H265EncPartition& partition) { partition = value; });
-}
-
 inline H265EncSquare CtuSquare(const H265EncConfig& config) {
     return {0, 0, config.log2CtuSize, 0, 0};
 }

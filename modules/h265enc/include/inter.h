@@ -2,6 +2,7 @@
 #pragma once
 
 #include "h265enc/include/encoder.h"
+#include "h265enc/include/kernels.h"
 
 namespace orv::h265enc {
 
@@ -17,6 +18,11 @@ using H265EncMvpList = std::array<H265EncMv, 2>;
 H265EncInterNeighbours GetTotalCands(const H265EncContext& context, const H265EncCU& cu, s32 pu);
 H265EncMergeList H265EncGetInterMergeCandidates(const H265EncInterNeighbours& neighbours);
 H265EncMvpList GetMvpCand(const H265EncInterNeighbours& neighbours);
+
+// Enters a PU in the map.
+inline void MapPU(const H265EncCtuWindow& ctu, const H265EncPuDesc& pu, H265EncPartition value) {
+    H265EncDspTable.H265EncSetMvValue(ctu.partitions.At(pu.x / 4, pu.y / 4), pu.width / 4, pu.height / 4, value);
+}
 
 // The vectors of a CU that stay within the reference's border. Those beyond give the same prediction as their clipped
 // form.

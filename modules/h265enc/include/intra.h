@@ -1,21 +1,13 @@
 // Intra prediction from the picture's reconstruction, and the intra candidates of a CU.
 #pragma once
 
-#include "common/h265/intra_prediction.h"
 #include "h265enc/include/encoder.h"
+#include "h265enc/include/kernels.h"
 
 namespace orv::h265enc {
 
-struct H265EncLumaReferences {
-    h265::IntraReferences plain, smoothed;
-};
-
 void H265EncInitRefLuma(H265EncLumaReferences& references, const H265EncContext& context, const H265EncSquare& block);
 void H265EncIntraPredLuma(Plane dst, const H265EncLumaReferences& references, s32 mode, s32 log2Size);
-
-// These modes of a 16x16 block, one block behind the other; the first three are transposed.
-inline constexpr u8 H265EncAngs16Modes[7] = {6, 10, 14, 18, 22, 26, 30};
-void H265EncPredIntraAngs16(u8* blocks, const H265EncLumaReferences& references);
 
 // One mode of a luma block or of its chroma, in a trial buffer of the context.
 ConstPlane PredictIntraBlock(H265EncContext& context, s32 component, const H265EncSquare& block, s32 mode);

@@ -10,6 +10,10 @@ HadamardKernel H265EncCalcHADs4x4_c, CalcHADs4x4_sse;
 SadKernel CalcSad_c, CalcSad_x86;
 SquaredErrorKernel H265EncGetSSE_c, GetSSE_sse2;
 
+SaveKernel H265EncSaveBuf_c, H265EncSaveBuf_sse2;
+FillKernel H265EncSetMvValue_c, H265EncSetMvValue_sse2;
+
+ResidualKernel H265EncGetResi_c, GetResi_sse2;
 ForwardKernel FastForwardDst_c, FastForwardDst_sse2;
 ForwardKernel PartialButterfly4_c, PartialButterfly4_sse2;
 ForwardKernel PartialButterfly8_c, PartialButterfly8_sse2;
@@ -17,11 +21,16 @@ ForwardKernel PartialButterfly16_c, PartialButterfly16_sse2;
 ForwardKernel PartialButterfly32_c, PartialButterfly32_sse2;
 QuantKernel Quant_c, Quant_sse2;
 
-SaoEdgeStatsKernel H265EncCalcSaoEdgeStats_c, CalcSaoEdgeStats_x86;
+SevenAnglesKernel H265EncPredIntraAngs16_c;
 
-// Each stores the kernels of its level. SSE and SSE4.1 have none of their own.
+SaoBlockStatsKernel H265EncCalcSAOStatsBlock_c, CalcSAOStatsBlock_x86;
+SaoCtuStatsKernel H265EncCalcSaoStatsCUOrg_c, CalcSaoStatsCUOrg_x86;
+
+// Each stores the kernels of its level.
+void H265EncInitSSEFunctions(H265EncKernelTable& table);
 void H265EncInitSSE2Functions(H265EncKernelTable& table);
 void H265EncInitSSSE3Functions(H265EncKernelTable& table);
+void H265EncInitSSE4Functions(H265EncKernelTable& table);
 
 // The portable quantiser: writes all levels and returns the sum of their magnitudes.
 u32 Quant(s16* levels, const s16* coefficients, s32 log2Size, const H265EncQuantiser& quantiser);

@@ -3,13 +3,12 @@
 // result, and none reads beyond the block of a source, which may lie at the end of the host's memory.
 #pragma once
 
-#include <cstring>
-
 #include "common/h265/edge_filters.h"
 #include "common/h265/interpolation.h"
 #include "common/h265/intra_prediction.h"
 #include "common/h265/inverse_transforms.h"
 #include "common/h265/sao_block.h"
+#include "h265enc/include/coding_unit.h"
 #include "h265enc/include/planes.h"
 #include "h265enc/include/quantiser.h"
 #include "h265enc/include/sao.h"
@@ -21,8 +20,22 @@ using SadKernel = u32(const u8* a, ptrdiff_t strideA, const u8* b, ptrdiff_t str
 using SquaredErrorKernel = u32(const u8* a, ptrdiff_t strideA, const u8* b, ptrdiff_t strideB, s32 size);
 using ForwardKernel = void(s16* coefficients, ConstPlane source, ConstPlane prediction);
 using QuantKernel = bool(s16* levels, const s16* coefficients, s32 log2Size, const H265EncQuantiser& quantiser);
-using SaoEdgeStatsKernel = void(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t sourceStride,
-                                s32 width, s32 height, ptrdiff_t neighbour, H265EncSaoClass* categories);
+using ResidualKernel = void(s16* residual, ConstPlane source, ConstPlane prediction, s32 size);
+using SaveKernel = void(Plane to, ConstPlane from, s32 size);
+using FillKernel = void(PlaneOf<H265EncPartition> partitions, s32 columns, s32 rows, H265EncPartition value);
+
+struct H265EncLumaReferences {
+    h265::IntraReferences plain, smoothed;
+};
+using SmoothKernel = void(h265::IntraReferences& out, const h265::IntraReferences& in, s32 log2Size, bool strong);
+using SevenAnglesKernel = void(u8* blocks, const H265EncLumaReferences& references);
+
+using SaoBlockStatsKernel = H265EncSaoStats(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open);
+using SaoCtuStatsKernel = H265EncSaoStats(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open,
+                                          bool chroma);
+
+constexpr s32 kIntraSizes = 5;  // 4x4 to 64x64
+inline constexpr u8 H265EncAngs16Modes[7] = {6, 10, 14, 18, 22, 26, 30};
 
 struct H265EncKernelTable {
     // The magnitudes of the Hadamard transform of a - b: a quarter and half of their sum, rounded
@@ -31,6 +44,14 @@ struct H265EncKernelTable {
     // Sides are multiples of 4
     SadKernel* H265EncCalcSad;
     SquaredErrorKernel* H265EncGetSSE;
+
+    // Squares of 4 to 32: a copy; source - prediction, row after row; and prediction + that. The transforms' fast forms
+    // take the last two steps themselves
+    SaveKernel* H265EncSaveBuf;
+    ResidualKernel* H265EncGetResi;
+    h265::AddResidualKernel* H265EncRecognizer;
+    // One value for a rectangle of the map
+    FillKernel* H265EncSetMvValue;
 
     // The transform of source - prediction, row after row
     ForwardKernel* H265EncFastForwardDst;
@@ -47,23 +68,29 @@ struct H265EncKernelTable {
     h265::InverseTransformKernel* H265EncPartialButterflyInverse16;
     h265::InverseTransformKernel* H265EncPartialButterflyInverse32;
 
-    // Luma and chroma interpolation: in one pass; the first and the second of two; no second
+    // Luma and chroma interpolation: in one pass; the first and the second of two; no second; no first
     h265::FilterSamplesKernel *H265EncFilterYMC, *H265EncFilterCMC;
     h265::FilterToIntermediateKernel *H265EncFilterYHor, *H265EncFilterCHor;
     h265::FilterIntermediateKernel *H265EncFilterYVer, *H265EncFilterCVer;
     h265::RoundIntermediateKernel* H265EncFilterCopyVer;
+    h265::ScaleSamplesKernel* H265EncFilterCopyHor;
 
-    h265::IntraKernel *H265EncIntraPredPlanar, *H265EncIntraPredDC;
+    SmoothKernel* H265EncIntraPred3tapFilter;
+    // By log2 of the side less 2. The angular modes come out upright here
+    h265::IntraKernel *H265EncIntraPredPlanarTable[kIntraSizes], *H265EncIntraPredDCTable[kIntraSizes];
+    h265::IntraAngularKernel* H265EncIntraPredAngTable[kIntraSizes];
     h265::IntraAngularKernel* IntraPredAng_NoTranspose;
+    // The H265EncAngs16Modes of a 16x16 block, one block behind the other; the first three are transposed
+    SevenAnglesKernel* H265EncPredIntraAngs16;
     h265::TransposeKernel* H265EncTranspose;
 
     // Of vertical and of horizontal edges
     h265::LumaEdgeKernel *H265EncEdgeFilterLumaV, *H265EncEdgeFilterLumaH;
     h265::ChromaEdgeKernel *H265EncEdgeFilterChromaV, *H265EncEdgeFilterChromaH;
 
-    // Adds a rectangle of up to 64 rows to the four categories of the edge class whose neighbours lie at plus and minus
-    // `neighbour`
-    SaoEdgeStatsKernel* H265EncCalcSaoEdgeStats;
+    // Of a square block: all samples that SAO may change, or all but a margin at the right and the bottom
+    SaoBlockStatsKernel* H265EncCalcSAOStatsBlock;
+    SaoCtuStatsKernel* H265EncCalcSaoStatsCUOrg;
     h265::SaoBlockKernel* H265EncSaoBlock;
 };
 
@@ -75,16 +102,8 @@ void H265EncGlobalInit();
 // The table for a processor with these VidCpuFlags.
 H265EncKernelTable H265EncKernelsFor(u32 features);
 
-// Adds a rectangle of up to 64x64 to the 32 bands. It has no faster form.
-void H265EncCalcSaoBandStats_c(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t sourceStride,
-                               s32 width, s32 height, H265EncSaoClass* bands);
-
 // Even widths up to 64.
 void H265EncMemCopyStride(Plane to, ConstPlane from, s32 width, s32 height);
-
-inline void H265EncSaveBuf(Plane to, ConstPlane from, s32 size) {
-    H265EncMemCopyStride(to, from, size, size);
-}
 
 inline u32 CalcSad(ConstPlane a, ConstPlane b, s32 width, s32 height) {
     return H265EncDspTable.H265EncCalcSad(a.samples, a.stride, b.samples, b.stride, width, height);

@@ -44,11 +44,6 @@ struct H265EncNDBFBlock {
     bool left, right, top, bottom;
 };
 
-// Of a square block: all samples that SAO may change, or all but a margin at the right and the bottom.
-H265EncSaoStats H265EncCalcSAOStatsBlock(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open);
-H265EncSaoStats H265EncCalcSaoStatsCUOrg(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open,
-                                         bool chroma);
-
 // The parameters of a CTU from the statistics of 1 or 3 components; neighbours that it cannot merge with are null.
 H265EncSaoParam RdoSAOUnit(const H265EncSaoStats* stats, s32 components, const H265EncLambda& lambda,
                            const H265EncSaoParam* left, const H265EncSaoParam* above);

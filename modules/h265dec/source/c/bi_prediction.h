@@ -9,13 +9,6 @@ namespace {  // the including file may be compiled for another processor
 
 using namespace h265;
 
-inline void H265DecBiMemCopyStride_c(s16* __restrict dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride,
-                                     s32 width, s32 height) {
-    for (s32 y = 0; y < height; ++y, dst += dstStride, src += srcStride)
-        for (s32 x = 0; x < width; ++x)
-            dst[x] = static_cast<s16>(64 * src[x] - kIntermediateOffset);
-}
-
 // How the sums of a first pass, and those of a second, become intermediates.
 constexpr auto kLessOffset = [](s32 sum) { return static_cast<s16>(sum - kIntermediateOffset); };
 constexpr auto kScaledBack = [](s32 sum) { return static_cast<s16>(sum >> 6); };

@@ -9,12 +9,6 @@
 namespace orv::h265dec {
 namespace {
 
-inline void H265DecBiMemCopyStride_sse2(s16* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
-                                        s32 height) {
-    FilterStrips(dst, dstStride, src, srcStride, width, height,
-                 [](const u8* in) { return LessOffset(_mm_slli_epi16(LowWords(Load8(in)), 6)); });
-}
-
 inline void H265DecBiFilterLumaVer_sse2(s16* dst, ptrdiff_t dstStride, const s16* src, ptrdiff_t srcStride, s32 width,
                                         s32 height, s32 fraction) {
     FilterWordColumns<kLumaTaps>(dst, dstStride, src, srcStride, width, height, fraction, std::identity());

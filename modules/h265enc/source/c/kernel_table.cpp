@@ -1,3 +1,4 @@
+#include "h265enc/include/intra_forms.h"
 #include "h265enc/include/kernel_forms.h"
 #include "runtime/include/cpu_features.h"
 
@@ -6,11 +7,17 @@ namespace {
 
 using namespace h265;
 
+constexpr auto H265EncIntraPredAng_c = H265EncIntraPredAng<IntraAngular, TransposeBlock>;
+
 constexpr H265EncKernelTable kPortableKernels = {
     .H265EncCalcHADs8x8 = H265EncCalcHADs8x8_c,
     .H265EncCalcHADs4x4 = H265EncCalcHADs4x4_c,
     .H265EncCalcSad = CalcSad_c,
     .H265EncGetSSE = H265EncGetSSE_c,
+    .H265EncSaveBuf = H265EncSaveBuf_c,
+    .H265EncGetResi = H265EncGetResi_c,
+    .H265EncRecognizer = AddResidual,
+    .H265EncSetMvValue = H265EncSetMvValue_c,
     .H265EncFastForwardDst = FastForwardDst_c,
     .H265EncPartialButterfly4 = PartialButterfly4_c,
     .H265EncPartialButterfly8 = PartialButterfly8_c,
@@ -30,15 +37,21 @@ constexpr H265EncKernelTable kPortableKernels = {
     .H265EncFilterYVer = FilterIntermediate<kLumaTaps>,
     .H265EncFilterCVer = FilterIntermediate<kChromaTaps>,
     .H265EncFilterCopyVer = RoundIntermediate,
-    .H265EncIntraPredPlanar = IntraPlanar,
-    .H265EncIntraPredDC = IntraDc,
+    .H265EncFilterCopyHor = H265DecBiMemCopyStride_c,
+    .H265EncIntraPred3tapFilter = SmoothReferences,
+    .H265EncIntraPredPlanarTable = {IntraPlanar, IntraPlanar, IntraPlanar, IntraPlanar, IntraPlanar},
+    .H265EncIntraPredDCTable = {IntraDc, IntraDc, IntraDc, IntraDc, IntraDc},
+    .H265EncIntraPredAngTable = {H265EncIntraPredAng_c, H265EncIntraPredAng_c, H265EncIntraPredAng_c,
+                                 H265EncIntraPredAng_c, H265EncIntraPredAng_c},
     .IntraPredAng_NoTranspose = IntraAngular,
+    .H265EncPredIntraAngs16 = H265EncPredIntraAngs16_c,
     .H265EncTranspose = TransposeBlock,
     .H265EncEdgeFilterLumaV = FilterLumaEdge<true>,
     .H265EncEdgeFilterLumaH = FilterLumaEdge<false>,
     .H265EncEdgeFilterChromaV = FilterChromaEdge<true>,
     .H265EncEdgeFilterChromaH = FilterChromaEdge<false>,
-    .H265EncCalcSaoEdgeStats = H265EncCalcSaoEdgeStats_c,
+    .H265EncCalcSAOStatsBlock = H265EncCalcSAOStatsBlock_c,
+    .H265EncCalcSaoStatsCUOrg = H265EncCalcSaoStatsCUOrg_c,
     .H265EncSaoBlock = SaoBlock,
 };
 
@@ -48,8 +61,10 @@ H265EncKernelTable H265EncDspTable = kPortableKernels;
 
 H265EncKernelTable H265EncKernelsFor(u32 features) {
     H265EncKernelTable table = kPortableKernels;
+    if (features & VID_CPU_SSE) H265EncInitSSEFunctions(table);
     if (features & VID_CPU_SSE2) H265EncInitSSE2Functions(table);
     if (features & VID_CPU_SSSE3) H265EncInitSSSE3Functions(table);
+    if (features & VID_CPU_SSE41) H265EncInitSSE4Functions(table);
     return table;
 }
 

@@ -1,4 +1,5 @@
 // What the deblocked samples of a rectangle lack of their source, by SAO class.
+#include "h265enc/include/sao_statistics.h"
 #include "h265enc/include/kernel_forms.h"
 
 namespace orv::h265enc {
@@ -10,8 +11,8 @@ s32 Sign(s32 value) {
 
 }  // namespace
 
-void H265EncCalcSaoEdgeStats_c(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t sourceStride,
-                               s32 width, s32 height, ptrdiff_t neighbour, H265EncSaoClass* categories) {
+void CalcSaoEdgeStats_c(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t sourceStride, s32 width,
+                        s32 height, ptrdiff_t neighbour, H265EncSaoClass* categories) {
     H265EncSaoClass shapes[5] = {};  // from a local minimum to a local maximum; the middle one is no category
     for (s32 y = 0; y < height; ++y, deblocked += stride, source += sourceStride)
         for (s32 x = 0; x < width; ++x) {
@@ -29,8 +30,8 @@ void H265EncCalcSaoEdgeStats_c(const u8* deblocked, ptrdiff_t stride, const u8* 
 
 // Neighbouring samples mostly share their band: four tallies keep the additions from waiting for each other. A tally
 // holds the sum above the 12 bits of the count.
-void H265EncCalcSaoBandStats_c(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t sourceStride,
-                               s32 width, s32 height, H265EncSaoClass* bands) {
+void CalcSaoBandStats_c(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t sourceStride, s32 width,
+                        s32 height, H265EncSaoClass* bands) {
     constexpr s32 kCountRange = 1 << 12;
     s32 tallies[4][kSaoBands] = {};
     for (s32 y = 0; y < height; ++y, deblocked += stride, source += sourceStride) {
@@ -49,6 +50,15 @@ void H265EncCalcSaoBandStats_c(const u8* deblocked, ptrdiff_t stride, const u8* 
             bands[band].count += tally[band] & (kCountRange - 1);
             bands[band].sum += tally[band] >> 12;
         }
+}
+
+H265EncSaoStats H265EncCalcSAOStatsBlock_c(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open) {
+    return GatherStats<CalcSaoEdgeStats_c>(deblocked, source, size, open, {});
+}
+
+H265EncSaoStats H265EncCalcSaoStatsCUOrg_c(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open,
+                                           bool chroma) {
+    return GatherStats<CalcSaoEdgeStats_c>(deblocked, source, size, open, chroma ? kChromaMargins : kLumaMargins);
 }
 
 }  // namespace orv::h265enc

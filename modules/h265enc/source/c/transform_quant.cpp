@@ -52,21 +52,21 @@ void Pass(s16* out, const s16* in, s32 shift) {
     }
 }
 
-void H265EncGetResi(s16* residual, ConstPlane source, ConstPlane prediction, s32 size) {
-    for (s32 y = 0; y < size; ++y)
-        for (s32 x = 0; x < size; ++x)
-            residual[y * size + x] = static_cast<s16>(*source.At(x, y).samples - *prediction.At(x, y).samples);
-}
-
 template <s32 kSize, auto kSums = DctSums<kSize>>
 void Transform(s16* coefficients, ConstPlane source, ConstPlane prediction) {
     s16 residual[kSize * kSize], between[kSize * kSize];
-    H265EncGetResi(residual, source, prediction, kSize);
+    H265EncDspTable.H265EncGetResi(residual, source, prediction, kSize);
     Pass<kSize, kSums>(between, residual, FirstPassShift(kSize));
     Pass<kSize, kSums>(coefficients, between, SecondPassShift(kSize));
 }
 
 }  // namespace
+
+void H265EncGetResi_c(s16* residual, ConstPlane source, ConstPlane prediction, s32 size) {
+    for (s32 y = 0; y < size; ++y)
+        for (s32 x = 0; x < size; ++x)
+            residual[y * size + x] = static_cast<s16>(*source.At(x, y).samples - *prediction.At(x, y).samples);
+}
 
 void FastForwardDst_c(s16* coefficients, ConstPlane source, ConstPlane prediction) {
     Transform<4, DstSums>(coefficients, source, prediction);

@@ -195,9 +195,9 @@ void CommitCU(H265EncContext& context, const H265EncCU& cu) {
     ctu.cus[ctu.cuCount++] = cu;
     for (s32 pu = 0; pu < PuCount(cu.partSize); ++pu) {
         const u8 mode = cu.intra ? cu.lumaMode[pu] : cu.merge ? kSkip : kInter;
-        H265EncSetMvValue(context.ctu, H265EncGetPartIndexAndSize(cu, pu),
-                          {cu.mv[pu], mode, static_cast<u8>(cu.square.depth), static_cast<u8>(context.qp),
-                           static_cast<u8>(cu.square.log2Size)});
+        MapPU(context.ctu, H265EncGetPartIndexAndSize(cu, pu),
+              {cu.mv[pu], mode, static_cast<u8>(cu.square.depth), static_cast<u8>(context.qp),
+               static_cast<u8>(cu.square.log2Size)});
     }
 }
 

@@ -59,7 +59,7 @@ class ModeSearch {
         Try(kIntraPlanar);
         alignas(16) u8 transposed[kBlock];
         H265EncDspTable.H265EncTranspose(transposed, 16, source_.samples, source_.stride, 16);
-        H265EncPredIntraAngs16(room_.samples, references_);
+        H265EncDspTable.H265EncPredIntraAngs16(room_.samples, references_);
         const u8* prediction = room_.samples;
         for (const s32 mode : H265EncAngs16Modes) {
             Measure(mode, mode < kIntraDiagonal ? ConstPlane{transposed, 16} : source_, {prediction, 16});

@@ -1,6 +1,6 @@
 // Gathers the reference samples of a block and predicts from them.
 #include "h265enc/include/intra.h"
-#include "h265enc/include/kernels.h"
+#include "h265enc/include/intra_forms.h"
 
 namespace orv::h265enc {
 namespace {
@@ -57,25 +57,15 @@ void H265EncFillRefSamples(IntraReferences& references, const H265EncContext& co
                   [&]<s32 kLog2Size>() { FillSides<1 << kLog2Size>(references, samples, sides); });
 }
 
-const IntraReferences& H265EncGetRealRefPtr(const H265EncLumaReferences& references, s32 mode, s32 log2Size) {
-    return UsesSmoothedReferences(mode, log2Size) ? references.smoothed : references.plain;
-}
-
-void H265EncIntraPredAng(Plane dst, const IntraReferences& references, s32 mode, s32 log2Size, bool edgeFilter) {
-    const H265EncKernelTable& kernels = H265EncDspTable;
-    if (mode >= kIntraDiagonal)
-        return kernels.IntraPredAng_NoTranspose(dst.samples, dst.stride, references, log2Size, mode, edgeFilter);
-    alignas(16) u8 transposed[kMaxCtuSize * kMaxCtuSize];
-    const s32 size = 1 << log2Size;
-    kernels.IntraPredAng_NoTranspose(transposed, size, references, log2Size, mode, edgeFilter);
-    kernels.H265EncTranspose(dst.samples, dst.stride, transposed, size, size);
-}
-
 void Predict(Plane dst, const IntraReferences& references, s32 mode, s32 log2Size, bool edgeFilters) {
+    const H265EncKernelTable& kernels = H265EncDspTable;
+    const s32 entry = log2Size - 2;
+    if (mode > kIntraDc)
+        return kernels.H265EncIntraPredAngTable[entry](dst.samples, dst.stride, references, log2Size, mode,
+                                                       edgeFilters);
     if (mode == kIntraPlanar)
-        return H265EncDspTable.H265EncIntraPredPlanar(dst.samples, dst.stride, references, log2Size);
-    if (mode != kIntraDc) return H265EncIntraPredAng(dst, references, mode, log2Size, edgeFilters);
-    H265EncDspTable.H265EncIntraPredDC(dst.samples, dst.stride, references, log2Size);
+        return kernels.H265EncIntraPredPlanarTable[entry](dst.samples, dst.stride, references, log2Size);
+    kernels.H265EncIntraPredDCTable[entry](dst.samples, dst.stride, references, log2Size);
     if (edgeFilters) FilterDcEdges(dst.samples, dst.stride, references, log2Size);
 }
 
@@ -84,18 +74,11 @@ void Predict(Plane dst, const IntraReferences& references, s32 mode, s32 log2Siz
 void H265EncInitRefLuma(H265EncLumaReferences& references, const H265EncContext& context, const H265EncSquare& block) {
     H265EncFillRefSamples(references.plain, context, kLuma, block);
     if (UsesSmoothedReferences(kIntraPlanar, block.log2Size))  // if any mode does
-        SmoothReferences(references.smoothed, references.plain, block.log2Size, true);
+        H265EncDspTable.H265EncIntraPred3tapFilter(references.smoothed, references.plain, block.log2Size, true);
 }
 
 void H265EncIntraPredLuma(Plane dst, const H265EncLumaReferences& references, s32 mode, s32 log2Size) {
     Predict(dst, H265EncGetRealRefPtr(references, mode, log2Size), mode, log2Size, log2Size < 5);
-}
-
-void H265EncPredIntraAngs16(u8* blocks, const H265EncLumaReferences& references) {
-    for (const s32 mode : H265EncAngs16Modes) {
-        H265EncDspTable.IntraPredAng_NoTranspose(blocks, 16, H265EncGetRealRefPtr(references, mode, 4), 4, mode, true);
-        blocks += 16 * 16;
-    }
 }
 
 ConstPlane PredictIntraBlock(H265EncContext& context, s32 component, const H265EncSquare& block, s32 mode) {

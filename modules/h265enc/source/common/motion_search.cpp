@@ -237,7 +237,7 @@ bool MotionEstimation(H265EncContext& context, H265EncCU& best, PartSize partSiz
         cu.cost += search.Satd();
         if (cu.cost >= best.cost) return false;
         // For the next PU, whose neighbour this one is
-        H265EncSetMvValue(context.ctu, search.Area(), {.mv = cu.mv[pu], .mode = kInter});
+        MapPU(context.ctu, search.Area(), {.mv = cu.mv[pu], .mode = kInter});
     }
     best = cu;
     return true;

@@ -47,8 +47,8 @@ H265EncSaoStats StatsOf(const H265EncContext& context, s32 component) {
     const ConstPlane deblocked = Deblocked(context, component), source = context.ctu.source.plane[component];
     const H265EncNDBFBlock open = H265EncSetNDBFilterBlkBorderAvail(context);
     const s32 size = BlockSize(context, component);
-    if (StopsAtTiles(context.config)) return H265EncCalcSAOStatsBlock(deblocked, source, size, open);
-    return H265EncCalcSaoStatsCUOrg(deblocked, source, size, open, component != kLuma);
+    if (StopsAtTiles(context.config)) return H265EncDspTable.H265EncCalcSAOStatsBlock(deblocked, source, size, open);
+    return H265EncDspTable.H265EncCalcSaoStatsCUOrg(deblocked, source, size, open, component != kLuma);
 }
 
 void RdoSAOUnitAll(H265EncContext& context) {

@@ -2,42 +2,13 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "h265enc/include/kernels.h"
 #include "h265enc/include/lambda.h"
+#include "h265enc/include/sao.h"
 
 namespace orv::h265enc {
 namespace {
 
 using namespace h265;
-
-struct Range {
-    s32 first, end;
-};
-
-void AddEdgeStats(H265EncSaoStats& stats, s32 type, ConstPlane deblocked, ConstPlane source, Range columns,
-                  Range rows) {
-    H265EncDspTable.H265EncCalcSaoEdgeStats(deblocked.At(columns.first, rows.first).samples, deblocked.stride,
-                                            source.At(columns.first, rows.first).samples, source.stride,
-                                            columns.end - columns.first, rows.end - rows.first,
-                                            SaoNeighbourStep(type, deblocked.stride), stats.edge[type]);
-}
-
-// The margins count at open sides, and below the horizontal class always.
-H265EncSaoStats GatherStats(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open, s32 rightMargin,
-                            s32 bottomMargin) {
-    const Range columns = {0, open.right ? size - rightMargin : size};
-    const Range rows = {0, open.bottom ? size - bottomMargin : size};
-    const Range innerColumns = {!open.left, open.right ? columns.end : size - 1};
-    const Range innerRows = {!open.top, open.bottom ? rows.end : size - 1};
-    H265EncSaoStats stats = {};
-    H265EncCalcSaoBandStats_c(deblocked.samples, deblocked.stride, source.samples, source.stride, columns.end, rows.end,
-                              stats.band);
-    AddEdgeStats(stats, kSaoHorizontal, deblocked, source, innerColumns, {0, size - bottomMargin});
-    AddEdgeStats(stats, kSaoVertical, deblocked, source, columns, innerRows);
-    AddEdgeStats(stats, kSaoFalling, deblocked, source, innerColumns, innerRows);
-    AddEdgeStats(stats, kSaoRising, deblocked, source, innerColumns, innerRows);
-    return stats;
-}
 
 // How the squared error changes; negative is better.
 s32 Distortion(const H265EncSaoClass& samples, s32 offset) {
@@ -124,15 +95,6 @@ void SAOComponentParamDist(const H265EncSaoStats* stats, const ComponentGroup& g
 }
 
 }  // namespace
-
-H265EncSaoStats H265EncCalcSAOStatsBlock(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open) {
-    return GatherStats(deblocked, source, size, open, 0, 0);
-}
-
-H265EncSaoStats H265EncCalcSaoStatsCUOrg(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open,
-                                         bool chroma) {
-    return GatherStats(deblocked, source, size, open, chroma ? 3 : 5, chroma ? 2 : 4);
-}
 
 H265EncSaoParam RdoSAOUnit(const H265EncSaoStats* stats, s32 components, const H265EncLambda& lambda,
                            const H265EncSaoParam* left, const H265EncSaoParam* above) {

@@ -50,8 +50,8 @@ class TreeCoder {
     bool TransAndQuantChromaBlk(s32 component, const H265EncSquare& square) const {
         if (square.depth > 0 || cu_.known != KnownResidual::kNone)
             return CodeBlock(context_, component, square, Predict(component, square), kDct);
-        H265EncSaveBuf(context_.ctu.reconstruction.At(component, square.x, square.y), Predict(component, square),
-                       square.Size() / 2);
+        H265EncDspTable.H265EncSaveBuf(context_.ctu.reconstruction.At(component, square.x, square.y),
+                                       Predict(component, square), square.Size() / 2);
         return false;
     }
 
@@ -92,11 +92,11 @@ class TreeCoder {
         s16* const levels = context_.ctu.record->Levels(kLuma, tu.partition);
         const size_t levelBytes = sizeof(s16) << 2 * tu.log2Size;
         const u32 unsplitError = CalDistPart(tu);
-        H265EncSaveBuf(kept, Picture(tu), tu.Size());
+        H265EncDspTable.H265EncSaveBuf(kept, Picture(tu), tu.Size());
         std::memcpy(unsplit.levels, levels, levelBytes);
         const u32 splitError = CodeQuadrants(tu, unsplitError, true);
         if (splitError < unsplitError) return splitError;
-        H265EncSaveBuf(Picture(tu), kept, tu.Size());
+        H265EncDspTable.H265EncSaveBuf(Picture(tu), kept, tu.Size());
         std::memcpy(levels, unsplit.levels, levelBytes);
         MakeLeaf(tu, true);
         return unsplitError;

@@ -58,7 +58,7 @@ bool CodeBlock(H265EncContext& context, s32 component, const H265EncSquare& squa
     if (coded)
         InvTransformAndDeQuant(context, component, log2Size, transform, levels, prediction, picture);
     else
-        H265EncSaveBuf(picture, prediction, 1 << log2Size);
+        H265EncDspTable.H265EncSaveBuf(picture, prediction, 1 << log2Size);
     return coded;
 }
 

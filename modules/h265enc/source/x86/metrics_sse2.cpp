@@ -9,7 +9,7 @@ using namespace simd;
 
 // Adds the differences of a strip of 16, 8 or 4 columns.
 template <s32 kWidth>
-Vector AddStripSad(Vector sums, const u8* a, ptrdiff_t strideA, const u8* b, ptrdiff_t strideB, s32 height) {
+Vector CalcSADs(Vector sums, const u8* a, ptrdiff_t strideA, const u8* b, ptrdiff_t strideB, s32 height) {
     for (s32 y = 0; y < height; y += 4, a += 4 * strideA, b += 4 * strideB)
         for (s32 row = 0; row < 4; row += 16 / kWidth)
             sums = AddSad(sums, LoadRows<kWidth>(a + row * strideA, strideA),
@@ -21,9 +21,9 @@ Vector AddStripSad(Vector sums, const u8* a, ptrdiff_t strideA, const u8* b, ptr
                                   s32 height) {
     Vector sums = _mm_setzero_si128();
     for (; width >= 16; width -= 16, a += 16, b += 16)
-        sums = AddStripSad<16>(sums, a, strideA, b, strideB, height);
-    if (width & 8) sums = AddStripSad<8>(sums, a, strideA, b, strideB, height);
-    if (width & 4) sums = AddStripSad<4>(sums, a + (width & 8), strideA, b + (width & 8), strideB, height);
+        sums = CalcSADs<16>(sums, a, strideA, b, strideB, height);
+    if (width & 8) sums = CalcSADs<8>(sums, a, strideA, b, strideB, height);
+    if (width & 4) sums = CalcSADs<4>(sums, a + (width & 8), strideA, b + (width & 8), strideB, height);
     return SadTotal(sums);
 }
 

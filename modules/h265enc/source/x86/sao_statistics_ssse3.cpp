@@ -1,6 +1,7 @@
 #include <tmmintrin.h>
 
 #include "h265enc/include/kernel_forms.h"
+#include "h265enc/include/sao_statistics.h"
 #include "h265enc/source/x86/lanes.h"
 
 namespace orv::h265enc {
@@ -42,17 +43,26 @@ void AddStrip(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t
     }
 }
 
-}  // namespace
-
 // The last strip overlaps the one before it, so that nothing is read beyond the source, which may be the host's own.
 void CalcSaoEdgeStats_x86(const u8* deblocked, ptrdiff_t stride, const u8* source, ptrdiff_t sourceStride, s32 width,
                           s32 height, ptrdiff_t neighbour, H265EncSaoClass* categories) {
     if (width < 16)
-        return H265EncCalcSaoEdgeStats_c(deblocked, stride, source, sourceStride, width, height, neighbour, categories);
+        return CalcSaoEdgeStats_c(deblocked, stride, source, sourceStride, width, height, neighbour, categories);
     for (s32 x = 0; x < width; x += 16) {
         const s32 start = x + 16 <= width ? x : width - 16;
         AddStrip(deblocked + start, stride, source + start, sourceStride, x - start, height, neighbour, categories);
     }
+}
+
+}  // namespace
+
+H265EncSaoStats CalcSAOStatsBlock_x86(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open) {
+    return GatherStats<CalcSaoEdgeStats_x86>(deblocked, source, size, open, {});
+}
+
+H265EncSaoStats CalcSaoStatsCUOrg_x86(ConstPlane deblocked, ConstPlane source, s32 size, H265EncNDBFBlock open,
+                                      bool chroma) {
+    return GatherStats<CalcSaoEdgeStats_x86>(deblocked, source, size, open, chroma ? kChromaMargins : kLumaMargins);
 }
 
 }  // namespace orv::h265enc

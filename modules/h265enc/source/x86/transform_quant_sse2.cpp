@@ -75,22 +75,26 @@ template <s32 kSize, class Load>
     }
 }
 
+// Of 8 or 4 samples of a row.
+template <s32 kWidth>
+[[gnu::always_inline]] inline Vector Residuals(ConstPlane source, ConstPlane prediction, s32 x, s32 y) {
+    return _mm_sub_epi16(LowWords(LoadRow<kWidth>(source.At(x, y).samples)),
+                         LowWords(LoadRow<kWidth>(prediction.At(x, y).samples)));
+}
+
 template <s32 kSize>
-void FirstPass(s16* out, ConstPlane source, ConstPlane prediction) {
+void PartialButterfly_1D(s16* out, ConstPlane source, ConstPlane prediction) {
     constexpr s32 kAllLevels = 4;
     for (s32 top = 0; top < kSize; top += 8) {
         Vector columns[kSize];
-        LoadTransposed(columns, [&](s32 x, s32 y) {
-            return _mm_sub_epi16(LowWords(Load8(source.samples + (top + y) * source.stride + x)),
-                                 LowWords(Load8(prediction.samples + (top + y) * prediction.stride + x)));
-        });
+        LoadTransposed(columns, [&](s32 x, s32 y) { return Residuals<8>(source, prediction, x, top + y); });
         TransformLanes<kSize, kAllLevels, FirstPassShift(kSize)>(columns, out + top, kSize);
     }
 }
 
 // Only residuals of 64 and more leave no room for two levels of butterflies.
 template <s32 kSize>
-void SecondPass(s16* out, const s16* in) {
+void PartialButterfly_2D(s16* out, const s16* in) {
     constexpr s32 kLevels = 2, kLimit = 0x8000 >> kLevels;
     for (s32 top = 0; top < kSize; top += 8) {
         Vector columns[kSize], bits = _mm_setzero_si128();
@@ -109,8 +113,8 @@ void SecondPass(s16* out, const s16* in) {
 template <s32 kSize>
 void Transform(s16* coefficients, ConstPlane source, ConstPlane prediction) {
     alignas(16) s16 between[kSize * kSize];
-    FirstPass<kSize>(between, source, prediction);
-    SecondPass<kSize>(coefficients, between);
+    PartialButterfly_1D<kSize>(between, source, prediction);
+    PartialButterfly_2D<kSize>(coefficients, between);
 }
 
 // Two rows of four in each vector.
@@ -156,6 +160,14 @@ class LevelMagnitudes {
 };
 
 }  // namespace
+
+void GetResi_sse2(s16* residual, ConstPlane source, ConstPlane prediction, s32 size) {
+    for (s32 y = 0; y < size; ++y, residual += size) {
+        if (size == 4) Store8(residual, Residuals<4>(source, prediction, 0, y));
+        for (s32 x = 0; x + 8 <= size; x += 8)
+            Store16(residual + x, Residuals<8>(source, prediction, x, y));
+    }
+}
 
 void FastForwardDst_sse2(s16* coefficients, ConstPlane source, ConstPlane prediction) {
     Transform4x4(coefficients, source, prediction, kDstFactors);
