@@ -75,6 +75,18 @@ TEST_P(H265Host, SlicesOfTwoPicturesDoNotMakeOne) {
     EXPECT_EQ(Errors{"DROP_SLICE"}, Finish());
 }
 
+TEST_P(H265Host, ASecondPictureInAnInputIsPassedOverOnlyBehindAWholeOne) {
+    H265StreamWriter writer({.segmentCtus = 10});
+    Bytes second = writer.Segments(0).front();
+    second[6] |= 0x40;  // no_output_of_prior_pics_flag, whose refusal comes later in the header
+    for (Bytes input : {writer.Picture(0), writer.Segments(1).front()}) {
+        input.insert(input.end(), second.begin(), second.end());
+        host.Decode(input);
+    }
+    EXPECT_EQ(Errors{"SLICE_SEGMENT_ADDRESS"}, Finish());
+    EXPECT_EQ(1u, host.pictures.size());
+}
+
 TEST_P(H265Host, AnIdrPictureWithOnlyADependentSegmentStillEndsTheOldSequence) {
     const H265Tools tools = {.segmentCtus = 10, .dependentSegments = true};
     H265StreamWriter before(tools, 2), writer(tools);
@@ -196,6 +208,43 @@ TEST_F(H265Operations, TellsTheSizeWithoutDecoding) {
     EXPECT_EQ(0u, H265DecoderPreDecBs(*static_cast<h265dec::H265DecMTDecoder*>(handle), input, window));
     EXPECT_EQ(std::pair(74, 64), std::pair(window.width, window.height));
     EXPECT_EQ(VID_NO_PICTURE, Process({}));
+}
+
+// Order counts, sequences and pictures are counted on for as long as the decoder is open.
+TEST_F(H265Operations, CountersPassThirtyTwoBits) {
+    h265dec::H265DecDpb& dpb = static_cast<h265dec::H265DecMTDecoder*>(handle)->tDpb;
+    const auto picturesFrom = [&](s64 start) {
+        H265StreamWriter stream({.reorder = 1, .longTerm = true});
+        std::vector<Bytes> pictures;
+        dpb.sequence = dpb.pictures = start + 30;
+        for (const s32 poc : {0, 2, 1, 9, 5, 20, 16, 34, 30, 41, 0, 2, 1}) {
+            if (Process(stream.Picture(poc)) == 0) pictures.push_back(buffer);
+            if (poc != 0) continue;
+            dpb.prevPoc = start;  // as if the sequence had run that long
+            for (h265dec::H265DecDpbFrame& frame : dpb.atFrame)
+                if (frame.serial == dpb.pictures) frame.poc = start;
+        }
+        while (Process({}) == 0)
+            pictures.push_back(buffer);
+        return pictures;
+    };
+    const std::vector<Bytes> expected = picturesFrom(0);
+    ASSERT_EQ(13u, expected.size());
+    for (const s32 bits : {31, 32})
+        EXPECT_TRUE(expected == picturesFrom((s64{1} << bits) - 32)) << bits;
+}
+
+TEST(H265Module, CountsTheMemoryOfWorkers) {
+    constexpr s32 kWithTwo = 4556856, kEachMore = 1115224;
+    for (const auto [on, asked, told, counted] : {std::array{0, 9, 9, 2}, {1, 0, 0, 2}, {1, 9, 7, 7}, {2, 4, 4, 4}}) {
+        VidDecThreadItem item = {VID_ITEM_DEC_THREADS, on, asked};
+        VidDecParam param = {};
+        param.tCodec = {VID_CODEC_H265, 0, 80, 64, &item};
+        s32 bytes = 0;
+        EXPECT_EQ(0u, H265_DEC.operations->GetMemSize(&param, &bytes));
+        EXPECT_EQ(kWithTwo + (counted - 2) * kEachMore, bytes);
+        EXPECT_EQ(told, item.l32Count);
+    }
 }
 
 TEST(H265Module, Takes608LinesFor800x600) {

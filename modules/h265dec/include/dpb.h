@@ -69,11 +69,16 @@ struct H265DecRefPicLists {
     H265DecReference atEntry[2][kMaxReferences];
 };
 
+// Gives up one hold. Without holds and marks the frame is free.
+inline void H265DecMarkDpbFrameFree(H265DecDpbFrame& frame) {
+    --frame.l32Holds;
+}
+
 // No earlier picture is a reference any more, and all of them come out before the next.
 void H265DecBeginSequence(H265DecDpb& dpb, const H265DecGeometry& geometry);
 
-// A free frame of the buffer's geometry, held once; 0 or an error code.
-u32 H265DecGetRecDpbFrame(H265DecDpb& dpb, VideoManager* manager, H265DecDpbFrame*& frame);
+// A free frame of the buffer's geometry for the picture with this order count, held once; 0 or an error code.
+u32 H265DecGetRecDpbFrame(H265DecDpb& dpb, VideoManager* manager, s64 poc, H265DecDpbFrame*& frame);
 void H265DecUninitDpbFrames(H265DecDpb& dpb, VideoManager* manager);
 
 s64 H265DecDecodePOC(H265DecDpb& dpb, const H265DecNalUnit& unit, const H265DecSliceHeader& header,

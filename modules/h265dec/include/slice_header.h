@@ -33,14 +33,19 @@ struct H265DecNalUnit {
     bool IsIdr() const { return type == kNalIdrWRadl || type == kNalIdrNLp; }
     bool IsRandomAccess() const { return IsIdr() || type == kNalCra; }
     bool IsSlice() const { return type <= kNalTrailR || IsRandomAccess(); }
+    bool StartsPicture() const { return IsSlice() && payload < end && (*payload & 0x80); }  // by its first flag
     // Sub-layer switching points, leading pictures and broken links
     bool IsRefusedSlice() const { return !IsSlice() && (type <= kNalRaslR || (type >= kNalBlaWLp && type < kNalCra)); }
-    H265DecBitstream Reader() const { return H265DecBitstream(BitReader::Rbsp(payload, end - payload)); }
 
     u8 type;
     bool baseSubLayer;
     const u8 *payload, *end;
 };
+
+// A reader over the payload, up to its stop bit.
+inline H265DecBitstream H265DecBitstreamInit(const H265DecNalUnit& unit) {
+    return H265DecBitstream(BitReader::Rbsp(unit.payload, unit.end - unit.payload));
+}
 
 enum H265DecSliceType : u8 { kSliceB, kSliceP, kSliceI };
 
@@ -60,9 +65,9 @@ struct H265DecRefPicListModification {
     u8 listEntry[2][kMaxReferences];
 };
 
-// A dependent segment replaces the first three fields alone.
+// A dependent segment replaces the first two fields alone.
 struct H265DecSliceHeader {
-    bool firstSliceSegmentInPic, dependentSliceSegment;
+    bool dependentSliceSegment;
     s32 sliceSegmentAddress;
 
     u8 sliceType;

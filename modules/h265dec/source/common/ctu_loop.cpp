@@ -196,11 +196,11 @@ bool ContinuesPicture(const H265DecContext& context, const H265DecNalUnit& unit,
 }
 
 u32 H265DecBitstreamSlice(H265DecContext& context, const H265DecNalUnit& unit) {
+    if (unit.StartsPicture() && context.l32Slice > 0) return kErrors["ERR_VID_H265DEC_SLICE_SEGMENT_ADDRESS"];
     H265DecSliceHeader& header = context.tHeader;
     const s32 pocLsb = header.slicePocLsb;
     const u8* data;
     if (const u32 error = H265DecDecodeSliceHeader(unit, context.tSps, context.tPps, header, data)) return error;
-    if (header.firstSliceSegmentInPic && context.l32Slice > 0) return kErrors["ERR_VID_H265DEC_SLICE_SEGMENT_ADDRESS"];
     if (!ContinuesPicture(context, unit, pocLsb)) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
     if (const u32 error = header.dependentSliceSegment ? 0 : BeginSlice(context)) return error;
     return DecodeSliceData(context, BitReader(data, unit.end - data));

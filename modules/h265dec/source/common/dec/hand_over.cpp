@@ -23,7 +23,7 @@ u32 H265DecH265DetectAccessUnit(H265DecParamSets& sets, const H265DecContext& co
         if (unit.IsRefusedSlice()) return kErrors["ERR_VID_H265DEC_NALU_TYPE"];
         if (unit.IsSlice()) access.firstSlice = unit;
         if (unit.type < kNalVps || unit.type > kNalPps) continue;
-        H265DecBitstream reader = unit.Reader();
+        H265DecBitstream reader = H265DecBitstreamInit(unit);
         const auto decode = unit.type == kNalVps ? DecodeVPS : unit.type == kNalSps ? DecodeSPS : DecodePPS;
         if (const u32 error = decode(reader, sets)) return error;
     }
@@ -77,12 +77,10 @@ u32 TakeFrames(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userV
     decoder.sequenceEnded = false;
     const s64 poc = H265DecDecodePOC(dpb, slice, header, sps);
     context.tReferences = H265DecMarkPicRefable(dpb, poc, header, sps);
-    if (H265DecGetRecDpbFrame(dpb, decoder.ptManager, context.ptPicture) != 0) {
+    if (H265DecGetRecDpbFrame(dpb, decoder.ptManager, poc, context.ptPicture) != 0) {
         H265DecDrain(decoder);  // frees what the pictures in flight hold
-        if (const u32 error = H265DecGetRecDpbFrame(dpb, decoder.ptManager, context.ptPicture)) return error;
+        if (const u32 error = H265DecGetRecDpbFrame(dpb, decoder.ptManager, poc, context.ptPicture)) return error;
     }
-    context.ptPicture->poc = poc;
-    context.ptPicture->sequence = dpb.sequence;
     H265DecInitDPBRecPic(*context.ptPicture, context, userValue);
     return 0;
 }

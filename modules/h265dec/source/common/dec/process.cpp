@@ -24,7 +24,7 @@ void H265DecVopOutput(const H265DecDpbFrame& frame, VidDecOutput& output) {
 u32 Deliver(H265DecMTDecoder& decoder, bool wanted, VidDecOutput& output) {
     const auto [frame, status] = decoder.tOrder.Take();
     if (!frame) return status;
-    --frame->l32Holds;
+    H265DecMarkDpbFrameFree(*frame);
     // SetParam may have announced smaller buffers since the picture went in.
     if (const u32 error = H265DecCheckWindow(decoder, frame->tWindow)) return error;
     output.l32NoPicture = 0;

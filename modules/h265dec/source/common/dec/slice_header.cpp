@@ -61,8 +61,15 @@ void DecodeRefPicListsModification(H265DecBitstream& reader, H265DecSliceHeader&
     }
 }
 
-H265DecWpEntry DecodeWeight(H265DecBitstream& reader, bool present, bool chroma, s32 log2Denominator) {
-    if (!present) return {static_cast<s16>(1 << log2Denominator), 0};
+// Every entry starts out as one that changes nothing.
+void H265DecInitWpScaling(H265DecSliceHeader& header) {
+    for (auto& list : header.weights)
+        for (auto& planes : list)
+            for (s32 plane = 0; plane < 3; ++plane)
+                planes[plane] = {static_cast<s16>(1 << header.log2WeightDenominator[plane > 0]), 0};
+}
+
+H265DecWpEntry DecodeWeight(H265DecBitstream& reader, bool chroma, s32 log2Denominator) {
     const s32 weight = (1 << log2Denominator) + reader.SeIn(-128, 127);
     const s32 offset = chroma ? Clip3(-128, 127, reader.SeIn(-512, 511) - ((128 * weight) >> log2Denominator) + 128)
                               : reader.SeIn(-128, 127);
@@ -72,6 +79,7 @@ H265DecWpEntry DecodeWeight(H265DecBitstream& reader, bool present, bool chroma,
 void H265DecDecodePredWeightTable(H265DecBitstream& reader, H265DecSliceHeader& header) {
     header.log2WeightDenominator[0] = reader.UeUpTo(7);
     header.log2WeightDenominator[1] = reader.InRange(s64{header.log2WeightDenominator[0]} + reader.Se(), 0, 7);
+    H265DecInitWpScaling(header);
     for (s32 list = 0; list < 2; ++list) {
         const s32 count = header.numRefIdxActive[list];
         bool present[2][kMaxReferences];
@@ -81,8 +89,8 @@ void H265DecDecodePredWeightTable(H265DecBitstream& reader, H265DecSliceHeader& 
         for (s32 i = 0; i < count; ++i)
             for (s32 plane = 0; plane < 3; ++plane) {
                 const bool chroma = plane > 0;
-                header.weights[list][i][plane] =
-                    DecodeWeight(reader, present[chroma][i], chroma, header.log2WeightDenominator[chroma]);
+                if (present[chroma][i])
+                    header.weights[list][i][plane] = DecodeWeight(reader, chroma, header.log2WeightDenominator[chroma]);
             }
     }
 }
@@ -146,24 +154,31 @@ void SkipEntryPoints(H265DecBitstream& reader) {
     if (count > 0) reader.SkipBits(count * (reader.UeUpTo(31) + 1));
 }
 
+// A 1 and zeros up to the end of the byte. Returns the next byte, or null when the header was damaged.
+const u8* H265DecBitstreamByteAlign(H265DecBitstream& reader) {
+    reader.Flag();
+    if (reader.Bad()) return nullptr;
+    reader.ByteAlign();
+    return reader.BytePointer();
+}
+
 }  // namespace
 
 u32 H265DecPeekPpsId(const H265DecNalUnit& unit, u32& ppsId) {
-    H265DecBitstream reader = unit.Reader();
+    H265DecBitstream reader = H265DecBitstreamInit(unit);
     bool firstSegment;
     return DecodeStart(reader, unit, firstSegment, ppsId);
 }
 
 u32 H265DecDecodeSliceHeader(const H265DecNalUnit& unit, const H265DecSPS& sps, const H265DecPPS& pps,
                              H265DecSliceHeader& header, const u8*& data) {
-    H265DecBitstream reader = unit.Reader();
+    H265DecBitstream reader = H265DecBitstreamInit(unit);
     bool first;
     u32 ppsId;
     if (const u32 error = DecodeStart(reader, unit, first, ppsId)) return error;
     if (ppsId != pps.ppsId) return kErrors["ERR_VID_H265DEC_SLICE_PPSID_UNEQUAL_CURID"];
     const bool dependent = !first && pps.dependentSliceSegmentsEnabled && reader.Flag();
     if (!dependent) header = {};
-    header.firstSliceSegmentInPic = first;
     header.dependentSliceSegment = dependent;
     header.sliceSegmentAddress = first ? 0 : reader.Index(sps.geometry.CtbColumns() * sps.geometry.CtbRows());
     if (reader.Bad()) return kErrors["ERR_VID_H265DEC_SLICE_SEGMENT_ADDRESS"];
@@ -171,11 +186,8 @@ u32 H265DecDecodeSliceHeader(const H265DecNalUnit& unit, const H265DecSPS& sps, 
 
     if (pps.tilesEnabled || pps.entropyCodingSync) SkipEntryPoints(reader);
     if (pps.sliceHeaderExtensionPresent) reader.SkipBits(8 * reader.UeUpTo(256));
-    reader.Flag();  // the 1 before the alignment
-    if (reader.Bad()) return kErrors["ERR_VID_H265DEC_INPUT_PARAM"];
-    reader.ByteAlign();
-    data = reader.BytePointer();
-    return 0;
+    data = H265DecBitstreamByteAlign(reader);
+    return data ? 0 : kErrors["ERR_VID_H265DEC_INPUT_PARAM"];
 }
 
 }  // namespace orv::h265dec

@@ -31,9 +31,26 @@ void FreeMemory(H265DecDpbFrame& frame, VideoManager* manager) {
     frame.pvMemory = nullptr;
 }
 
+// Gives a frame without memory its planes and its motion.
+u32 H265DecInitDpbFrames(H265DecDpbFrame& frame, const H265DecGeometry& geometry, VideoManager* manager) {
+    frame.tGeometry = geometry;
+    frame.pvMemory = VideoManagerHeapMalloc(manager, Carve(BlockCarver(), frame), BlockCarver::kAlignment);
+    if (!frame.pvMemory) return kErrors["ERR_VID_H265DEC_SLOW_MEM_DPB_BUF"];
+    Carve(BlockCarver(frame.pvMemory), frame);
+    return 0;
+}
+
+void InitDPBFrame(H265DecDpb& dpb, H265DecDpbFrame& frame, s64 poc) {
+    frame.l32Holds = 1;
+    frame.poc = poc;
+    frame.sequence = dpb.sequence;
+    frame.serial = ++dpb.pictures;
+    frame.tProgress.Restart();
+}
+
 }  // namespace
 
-u32 H265DecGetRecDpbFrame(H265DecDpb& dpb, VideoManager* manager, H265DecDpbFrame*& found) {
+u32 H265DecGetRecDpbFrame(H265DecDpb& dpb, VideoManager* manager, s64 poc, H265DecDpbFrame*& found) {
     H265DecDpbFrame* best = nullptr;
     for (H265DecDpbFrame& frame : dpb.atFrame) {
         if (!frame.IsFree()) continue;
@@ -41,15 +58,8 @@ u32 H265DecGetRecDpbFrame(H265DecDpb& dpb, VideoManager* manager, H265DecDpbFram
         if (!best || (frame.pvMemory && !best->pvMemory)) best = &frame;
     }
     if (!best) return kErrors["ERR_VID_H265DEC_GET_REC_FAIL"];
-    if (!best->pvMemory) {
-        best->tGeometry = dpb.tGeometry;
-        best->pvMemory = VideoManagerHeapMalloc(manager, Carve(BlockCarver(), *best), BlockCarver::kAlignment);
-        if (!best->pvMemory) return kErrors["ERR_VID_H265DEC_SLOW_MEM_DPB_BUF"];
-        Carve(BlockCarver(best->pvMemory), *best);
-    }
-    best->l32Holds = 1;
-    best->serial = ++dpb.pictures;
-    best->tProgress.Restart();
+    if (const u32 error = best->pvMemory ? 0 : H265DecInitDpbFrames(*best, dpb.tGeometry, manager)) return error;
+    InitDPBFrame(dpb, *best, poc);
     found = best;
     return 0;
 }

@@ -15,7 +15,7 @@ void H265DecOutputOrder::Judge(const H265DecOutcome& outcome) {
     }
     // Slices that are missing or of a refused kind cost only their own picture.
     latched_ = status != kErrors["ERR_VID_H265DEC_DROP_SLICE"] && status != kErrors["ERR_VID_H265DEC_NALU_TYPE"];
-    if (outcome.ptFrame) --outcome.ptFrame->l32Holds;
+    if (outcome.ptFrame) H265DecMarkDpbFrameFree(*outcome.ptFrame);
     AddError(status);
 }
 
@@ -37,7 +37,7 @@ void H265DecOutputOrder::Finish() {
 void H265DecOutputOrder::Discard() {
     Finish();
     while (!Empty())
-        if (H265DecDpbFrame* const frame = Take().ptFrame) --frame->l32Holds;
+        if (H265DecDpbFrame* const frame = Take().ptFrame) H265DecMarkDpbFrameFree(*frame);
 }
 
 H265DecAnswer H265DecOutputOrder::Take() {

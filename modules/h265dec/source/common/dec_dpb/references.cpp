@@ -104,7 +104,7 @@ H265DecReferenceSet H265DecMarkPicRefable(H265DecDpb& dpb, s64 poc, const H265De
 
 void H265DecReleaseReferences(H265DecReferenceSet& set) {
     for (const H265DecReference& entry : set.atEntry)
-        if (entry.ptFrame) --entry.ptFrame->l32Holds;
+        if (entry.ptFrame) H265DecMarkDpbFrameFree(*entry.ptFrame);
     set = {};
 }
 
