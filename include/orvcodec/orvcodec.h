@@ -553,7 +553,8 @@ enum {
  * with more. After a failed picture all are refused up to the next IDR picture, or an input with
  * VID_DECFLAG_FORGET_PARAM_SETS. A flush gives the pictures that are left, then the errors; the stream may go on behind
  * it. Lost slices are filled from the picture before and are no error: item 402 tells. Pictures before the first key
- * picture are passed over, and so are waiting ones that SetParam has made too large. */
+ * picture are passed over, and so are waiting ones that SetParam has made too large. Three warnings about missing
+ * references go to standard output, each at most once for an instance. */
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used */
@@ -567,7 +568,7 @@ typedef struct VidDecInput {
 
 typedef struct VidMbInfo { /* a macroblock, in raster order */
     uint8_t u8SliceType;   /* 0 P, 1 B, 2 I */
-    uint8_t u8L0Only;      /* 1: predicted from earlier pictures alone */
+    uint8_t u8L0Only;      /* 1: predicted from list 0 alone; in B slices only as one 16x16 block */
     int16_t s16MvX;        /* mean motion in whole samples */
     int16_t s16MvY;
 } VidMbInfo;

@@ -1,4 +1,4 @@
-#include "h264dec/source/common/cabac_reader.h"
+#include "h264dec/include/cabac.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@ class BinWriter {
  public:
     BinWriter(u8 sliceType, s32 qp, u8 cabacInitIdc) { H264DecCabacCtxInit(contexts_, sliceType, qp, cabacInitIdc); }
 
-    void H264DecCabacDecodeDecision(u32 context, u32 bin) {
+    void Decision(u32 context, u32 bin) {
         u8& state = contexts_.atContext[context].u8State;
         const u32 index = state >> 1, mps = state & 1;
         const u32 rangeLps = kCabacRangeLps[index][(range_ >> 6) & 3];
@@ -30,12 +30,12 @@ class BinWriter {
         Renormalise();
     }
 
-    void H264DecCabacDecodeBypass(u32 bin) {
+    void Bypass(u32 bin) {
         low_ = 2 * low_ + (bin ? range_ : 0);
         Output(1024);
     }
 
-    void H264DecCabacDecodeTerminate(u32 bin) {
+    void Terminate(u32 bin) {
         range_ -= 2;
         if (bin) {
             low_ += range_;
@@ -118,16 +118,16 @@ TEST(Cabac, DecodesWhatAnEncoderWrites) {
                 const u32 one = random() % 100 < static_cast<u32>(skew);
                 if (kind == 0) {
                     bins.push_back({kTerminate, 0, 0});
-                    writer.H264DecCabacDecodeTerminate(0);
+                    writer.Terminate(0);
                 } else if (kind < 4) {
                     bins.push_back({kBypass, 0, one});
-                    writer.H264DecCabacDecodeBypass(one);
+                    writer.Bypass(one);
                 } else {
                     bins.push_back({kDecision, static_cast<u32>(random() % 12 * 41), one});
-                    writer.H264DecCabacDecodeDecision(bins.back().context, one);
+                    writer.Decision(bins.back().context, one);
                 }
             }
-            writer.H264DecCabacDecodeTerminate(1);
+            writer.Terminate(1);
             const std::vector<u8> stream = writer.Stream();
 
             H264DecCabacEngine engine;
@@ -135,12 +135,12 @@ TEST(Cabac, DecodesWhatAnEncoderWrites) {
             H264DecCabacDecodeInit(engine, stream.data(), stream.data() + stream.size());
             CabacReader reader(engine);
             for (const Bin& bin : bins) {
-                const u32 value = bin.kind == kDecision ? reader.H264DecCabacDecodeDecision(bin.context)
-                                  : bin.kind == kBypass ? reader.H264DecCabacDecodeBypass()
-                                                        : reader.H264DecCabacDecodeTerminate();
+                const u32 value = bin.kind == kDecision ? reader.Decision(bin.context)
+                                  : bin.kind == kBypass ? reader.Bypass()
+                                                        : reader.Terminate();
                 ASSERT_EQ(bin.value, value);
             }
-            ASSERT_EQ(1u, reader.H264DecCabacDecodeTerminate());
+            ASSERT_EQ(1u, reader.Terminate());
             reader.Store();
             EXPECT_EQ(0, CabacBytesLeft(engine));
             EXPECT_FALSE(CabacOverrun(engine));
@@ -152,11 +152,11 @@ TEST(Cabac, GoesOnBehindRawBytes) {
     for (u32 before = 0; before < 40; ++before) {
         BinWriter writer(kSliceI, 30, 0);
         for (u32 i = 0; i < before; ++i)
-            writer.H264DecCabacDecodeBypass(i & 1);
-        writer.H264DecCabacDecodeTerminate(1);
+            writer.Bypass(i & 1);
+        writer.Terminate(1);
         writer.Bytes({0x00, 0xFF, 0x12});
-        writer.H264DecCabacDecodeDecision(68, 1);
-        writer.H264DecCabacDecodeTerminate(1);
+        writer.Decision(68, 1);
+        writer.Terminate(1);
         const std::vector<u8> stream = writer.Stream();
 
         H264DecCabacEngine engine;
@@ -165,8 +165,8 @@ TEST(Cabac, GoesOnBehindRawBytes) {
         {
             CabacReader reader(engine);
             for (u32 i = 0; i < before; ++i)
-                ASSERT_EQ(i & 1, reader.H264DecCabacDecodeBypass());
-            ASSERT_EQ(1u, reader.H264DecCabacDecodeTerminate());
+                ASSERT_EQ(i & 1, reader.Bypass());
+            ASSERT_EQ(1u, reader.Terminate());
         }
         const u8* raw = stream.data() + stream.size() - CabacBytesLeft(engine);
         ASSERT_EQ(0x00, raw[0]);
@@ -174,8 +174,8 @@ TEST(Cabac, GoesOnBehindRawBytes) {
         ASSERT_EQ(0x12, raw[2]);
         H264DecCabacDecodeInit(engine, raw + 3, stream.data() + stream.size());
         CabacReader reader(engine);
-        EXPECT_EQ(1u, reader.H264DecCabacDecodeDecision(68));
-        EXPECT_EQ(1u, reader.H264DecCabacDecodeTerminate());
+        EXPECT_EQ(1u, reader.Decision(68));
+        EXPECT_EQ(1u, reader.Terminate());
     }
 }
 
@@ -185,11 +185,11 @@ TEST(Cabac, ReadsZerosPastTheEndAndTells) {
     H264DecCabacDecodeInit(engine, stream, stream + 3);
     CabacReader reader(engine);
     for (s32 i = 0; i < 15; ++i)
-        EXPECT_EQ(0u, reader.H264DecCabacDecodeBypass());
+        EXPECT_EQ(0u, reader.Bypass());
     reader.Store();
     EXPECT_FALSE(CabacOverrun(engine));
     for (s32 i = 0; i < 1000; ++i)
-        EXPECT_EQ(0u, reader.H264DecCabacDecodeBypass());
+        EXPECT_EQ(0u, reader.Bypass());
     reader.Store();
     EXPECT_TRUE(CabacOverrun(engine));
     EXPECT_LT(CabacBytesLeft(engine), 0);

@@ -27,6 +27,7 @@ class H264Decoder {
     u32 Decode(const Bytes& accessUnit, u32 flags = 0);
     void Flush();  // until nothing is left
     u32 SetSize(s32 width, s32 height);
+    void* Handle() const { return codec_.handle; }
 
     VidDecInput input = {};
     VidDecOutput output = {};

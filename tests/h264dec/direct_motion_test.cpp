@@ -42,7 +42,7 @@ class DirectMotion : public testing::TestWithParam<Case> {
     // Every block of the co-located picture refers to the second picture and has a vector of its own.
     void SetUp() override {
         const Case& c = GetParam();
-        context.tPic.u8PicStructure = c.current;
+        context.tPic.l32CurPicStruct = c.current;
         context.tPic.l32CurPoc = c.poc;
         context.tSlice.u8SliceType = kSliceB;
         context.tSlice.u8Direct8x8InferenceFlag = 1;

@@ -126,7 +126,7 @@ constexpr auto kDeblock = [](auto kernel, KernelRun& run) {
     context->ptMBInfo = mb.get();
     context->tPic.l32YStride = 48;
     context->tPic.l32UVStride = 32;
-    context->tPic.u8DeblockChroma = run.Pick({1, 1, 0});
+    context->tPic.l32DeblockChroma = run.Pick({1, 1, 0});
     context->tSlice.s8FilterOffsetA = static_cast<s8>(run.Number(-12, 12));
     context->tSlice.s8FilterOffsetB = static_cast<s8>(run.Number(-12, 12));
     const s32 base = run.Number(0, 255), spread = run.Pick({2, 6, 20, 255});  // smooth areas are filtered most
@@ -183,8 +183,8 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
     context->ptCurMbNb = &neighbours[2];
     context->u16MbX = static_cast<u16>(run.Pick({0, 1, 1, 1}));
     context->u16MbY = static_cast<u16>(run.Pick({0, 1, 1, 1}));
-    context->tPic.l32MotionPitch = 2;
-    context->tPic.u8PicStructure = static_cast<u8>(run.Pick({kFrame, kFrame, kTopField}));
+    context->tPic.l32MotionStorePitch = 2;
+    context->tPic.l32CurPicStruct = static_cast<u8>(run.Pick({kFrame, kFrame, kTopField}));
     context->tSlice.u8SliceType = kSliceType;
     context->tSlice.u8DisableDeblock = static_cast<u8>(run.Pick({0, 0, 2}));
     const bool split = run.Pick({0, 0, 1}), whole = !split && run.Pick({0, 1});
@@ -205,7 +205,7 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
         each.u8QpY = each.u8QpCb = each.u8QpCr = static_cast<u8>(run.Number(0, 51));
         for (s32 i = 0; i < 4; ++i)
             for (H264DecMbEdge* edge : {&each.tBottom, &each.tRight})
-                edge->au8Nnz[i] = static_cast<u8>(run.Pick({0, 0, 1, 16}));
+                edge->au8EdgeNnz[i] = static_cast<u8>(run.Pick({0, 0, 1, 16}));
     }
     mb->ptMotion = &motion[3];
     mb->s8MbType =

@@ -47,6 +47,26 @@ TEST(H264Module, OpensInTheMemoryThatItAsksFor) {
     EXPECT_EQ(0x7FFFFFFF, bytes);
 }
 
+TEST(H264Module, NamesTheMemoryThatItLacks) {
+    const VidDecParam param = Param(1920, 1080);
+    std::vector<u32> answers;
+    for (s32 bytes = 16 << 10; answers.empty() || answers.back() != 0; bytes += 32 << 10) {
+        VideoManagerConfig config = {};
+        config.l32ArenaBytes = bytes;
+        VideoManager* manager = nullptr;
+        ASSERT_EQ(0, VideoManagerOpen(&manager, &config));
+        void* handle = nullptr;
+        answers.push_back(H264_DEC.operations->Open(&handle, &param, manager));
+        if (handle) H264_DEC.operations->Close(handle);
+        VideoManagerClose(manager);
+    }
+    for (const u32 error :
+         {kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_MTDECODER"], kErrors["ERR_VID_H264DEC_SLOWMEM_PERSIST_MT_BSBUF"],
+          kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_PTDECODER"], kErrors["ERR_VID_H264DEC_SLOW_MEM_PU8Y"],
+          kErrors["ERR_VID_H264DEC_SLOW_MEM_DI_PREFIELD_BUF"]})
+        EXPECT_NE(0, std::ranges::count(answers, error)) << std::hex << error;
+}
+
 TEST(H264Module, AnswersAboutItself) {
     const VidDecoderOps& operations = *H264_DEC.operations;
     VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 9};
@@ -262,7 +282,7 @@ TEST(H264Module, FillsTheLowerHalfOfHalfPictures) {
         for (s32 x = 0; x < 32; ++x)
             sample(x, y) = static_cast<u8>(4 * y);
     store.u8Borders = kHalfBorders;
-    H264DecFitBorders(store, kFrameBorders);
+    H264DecExtendBorderRow(store, kFrameBorders);
     for (s32 y = 2; y < 29; ++y)
         EXPECT_EQ(4 * y + 2, sample(y, 32 + y));  // between two lines
     EXPECT_EQ(4 * 31, sample(-1, 63));

@@ -100,5 +100,15 @@ TEST(H264Order, PicturesAndErrors) {
     }
 }
 
+TEST(H264Order, AWarningIsPrintedOnce) {
+    std::vector<Bytes> units = {Idr(1)};
+    const h264dec::H264DecMarkingOp missing = {3, 9, 0, 0, 0};  // the tenth frame back becomes long-term
+    for (u32 i = 1; i < 4; ++i)
+        units.push_back(Unit({.type = 'I', .level = 2, .frameNum = i, .poc = 2 * s32(i), .markingOps = {missing}}));
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(4u, Decode(units, 0).levels.size());
+    EXPECT_EQ("Warning: reference frame for long term marking not found\n", testing::internal::GetCapturedStdout());
+}
+
 }  // namespace
 }  // namespace orv

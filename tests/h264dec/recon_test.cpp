@@ -43,7 +43,7 @@ class ReconMotion : public testing::Test {
         current.l32YStride = Picture::kStride;
         current.l32UVStride = Picture::kStride / 2;
         current.u16PicWidthInMbs = current.u16PicHeightInMbs = 3;
-        current.u8PicStructure = kFrame;
+        current.l32CurPicStruct = kFrame;
         current.pu8ValidMap = picture.Map();
         current.ptMbInfoOut = &info;
         context.tSlice.u8SliceType = kSliceB;
@@ -91,6 +91,18 @@ TEST_F(ReconMotion, GivesTheMeanOfItsVectors) {
     EXPECT_EQ((4 + 4 + 2 - 32) / 4, context.tRecon.s16InfoMvX);
     EXPECT_EQ((2 - 2 + 0 + 32) / 4, context.tRecon.s16InfoMvY);
     EXPECT_EQ(0, context.tRecon.u8InfoL0Only);
+}
+
+TEST_F(ReconMotion, InBSlicesOnlyWholeMacroblocksCountAsListZeroAlone) {
+    for (s32 quadrant = 0; quadrant < 4; ++quadrant)
+        Predict(quadrant, 0, {4, 4});
+    for (const auto& [slice, type, alone] :
+         {std::tuple{kSliceB, kMb16x16L0, 1}, {kSliceB, kMb8x8, 0}, {kSliceP, kMb8x8, 1}}) {
+        context.tSlice.u8SliceType = slice;
+        mb.s8MbType = type;
+        ASSERT_EQ(0u, H264DecReconMB(context, kMbIntra16x16));
+        EXPECT_EQ(alone, context.tRecon.u8InfoL0Only);
+    }
 }
 
 }  // namespace

@@ -122,6 +122,8 @@ class BasicCabacReader {
     }
 
     // The same without a branch, for bins that are hard to foresee and only choose what is read next.
+    [[gnu::always_inline]] u32 FlatDecision(u32 context) { return FlatDecision(&engine_.atContext[context]); }
+
     [[gnu::always_inline]] u32 FlatDecision(CabacContext* context) {
         const CabacContext state = *context;
         const u32 rangeLps = state.RangeLps(range_), rangeMps = range_ - rangeLps;

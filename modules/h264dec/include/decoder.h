@@ -60,6 +60,8 @@ struct H264DecMTDecoder {
     u32 u32PrevIdrPicId;      // of the latest picture, or kNoIdrPicture
     s32 l32RecoveryFrameNum;  // kNoRecovery, or the frame_num from which pictures are whole
 
+    u8 u8Warned;  // a bit for each warning that has been printed
+
     H264DecOutputOrder tOrder;
     DecOutputStage tOutput;
 };

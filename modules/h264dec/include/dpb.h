@@ -36,6 +36,8 @@ enum H264DecBorders : u8 {
     kHalfBorders    // the upper half, which is all that was decoded; its border lies in the lower half
 };
 
+constexpr u8 H264DEC_PIC_COMPLETE = kTopField | kBottomField;  // of u8Fields
+
 struct H264DecFrameStore {
     u8* pu8Block;
     H264DecGeometry tGeometry;
@@ -45,7 +47,7 @@ struct H264DecFrameStore {
     u8* pu8U;
     u8* pu8V;
     u8* pu8ValidMap;  // a bit for each luma sample and its borders, or null
-    H264DecMbMotion* ptMotion;
+    H264DecMbMotion* ptMotionArray;
     VidMbInfo* ptMbInfo;
 
     // Lines done, by field and in lines of the field: the one thing that workers write and read here
@@ -124,18 +126,20 @@ void H264DecRepeatField(H264DecFrameStore& store);
 void H264DecReleaseOutput(H264DecFrameStore& store);
 
 // Gives a finished picture other borders; a half picture is made whole first.
-void H264DecFitBorders(H264DecFrameStore& store, H264DecBorders borders);
+void H264DecExtendBorderRow(H264DecFrameStore& store, H264DecBorders borders);
 void H264DecCopyStore(const H264DecFrameStore& from, H264DecFrameStore& to);
 
 // ---- Picture order count ----
 
 struct H264DecPocState {
-    s64 s64PrevPicOrderCntMsb;
-    s64 s64PrevFrameNumOffset;
+    u32 u32PrevPicOrderCntMsb;
     s32 l32PrevPicOrderCntLsb;
+    s64 s64PrevFrameNumOffset;
     s32 l32PrevFrameNum;
-    s64 s64OutputBase;  // output key = base + PicOrderCnt; raised where the counts start again
-    s64 s64LastKey;     // the largest so far
+    // Output keys follow the counts, but neither wrap nor start again.
+    s32 l32PrevPicOrderCnt;
+    s64 s64PrevKey;
+    s64 s64LastKey;  // the largest so far
 };
 
 struct H264DecPoc {
@@ -161,7 +165,8 @@ void H264DecUpdateFrameNumWrap(H264DecRefFrames& refs, s32 frameNum, s32 maxFram
 void H264DecFillFrameNumGap(H264DecRefFrames& refs, const H264DecSPS& sps, s32 previous, s32 frameNum);
 
 // Marks a reference picture that was just prepared, and those that it dismisses. FrameNumWrap must be up to date.
-void H264DecRefPicMarking(H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice,
+// False: a picture that was to become a long-term reference is not there.
+bool H264DecRefPicMarking(H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice,
                           const H264DecPoc& poc, H264DecFrameStore* store);
 
 // Builds the lists of a slice from the references as its picture found them.

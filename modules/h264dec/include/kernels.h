@@ -62,7 +62,7 @@ struct H264DecKernelTable {
                                 s32 flags);
     // 19: 4x4 luma prediction; 8 samples above, 4 to the left
     IntraPredKernel* H264DecIntraPred4x4;
-    // 20, the borders of half pictures, has one form: H264DecFitBorders
+    // 20, the borders of half pictures, has one form: H264DecExtendBorderRow
     // 21 to 24: chroma motion compensation of 4 or 8 columns; the low three bits of the vector count, src stands at its
     //     whole-sample position
     McChromaKernel* H264DecMcChroma4x4;

@@ -88,14 +88,23 @@ constexpr s32 kBottomRow[4] = {10, 11, 14, 15};
 constexpr s32 kRightColumn[4] = {5, 7, 13, 15};
 static_assert(sizeof(H264DecIntraModes) <= kRightColumn[0] * sizeof(H264DecMv));  // so they see no modes as vectors
 
-// What a neighbour sees of the blocks at an edge, besides their motion
-constexpr s32 kMvdLimit = 33;  // more makes no difference to a context
+// Of a vector difference; more than kMvdLimit makes no difference to a context.
+constexpr s32 kMvdLimit = 33;
+struct H264DecMvdMagnitude {
+    u8 x, y;
+};
+
+// What the contexts of CABAC slices ask about the motion at an edge, by list. All 0 where nothing was read.
+struct H264DecMotionEdge {
+    H264DecMvdMagnitude atMvd[2][4];  // of each block
+    u8 au8RefAboveZero[2][2];         // of each half
+};
+
+// What a neighbour sees of the blocks at an edge, besides their vectors and references
 struct H264DecMbEdge {
-    u8 au8Nnz[8];        // coefficients: 4 luma, 2 Cb, 2 Cr blocks; 16 for I_PCM
-    s8 as8IntraMode[4];  // coded modes of Intra 4x4 and 8x8; 2 for the others
-    // Contexts of CABAC slices
-    u8 au8Mvd[2][4][2];  // magnitudes of the vector differences, at most kMvdLimit
-    u8 u8RefAboveZero;   // bit 2 * list + half of the edge: reference index above 0, not from direct prediction
+    u8 au8EdgeNnz[8];        // coefficients: 4 luma, 2 Cb, 2 Cr blocks; 16 for I_PCM
+    u8 au8IntraPredMode[4];  // coded modes of Intra 4x4 and 8x8; 2 for the others
+    H264DecMotionEdge tMotion;
 };
 
 // What later macroblocks need to know of one above or to their left
@@ -128,12 +137,13 @@ struct alignas(16) H264DecMBInfo {
     u8 u8QpcAvgTopCb, u8QpcAvgTopCr, u8QpcAvgLeftCb, u8QpcAvgLeftCr;
 
     s8 s8MbType;
-    u8 u8Cbp;               // as in H264DecMbNbInfo
-    u8 u8QpY;               // 0 for I_PCM
-    u8 u8QpCb, u8QpCr;      // after the chroma QP table
-    u8 u8NbAvail;           // H264DecNeighbour bits: samples for intra prediction
-    u8 u8Transform8x8Flag;  // luma residual in 8x8 blocks
-    u8 u8Split4x4;          // types 4..13: bit q: quadrant q is predicted as four 4x4 blocks, else as one 8x8 block
+    u8 u8Cbp;                 // as in H264DecMbNbInfo
+    u8 u8QpY;                 // 0 for I_PCM
+    u8 u8QpCb, u8QpCr;        // after the chroma QP table
+    u8 u8NbAvail;             // H264DecNeighbour bits: samples for intra prediction
+    u8 u8Transform8x8Flag;    // luma residual in 8x8 blocks
+    u8 u8NoSubMbPartLess8x8;  // 0: the 8x8 transform is not allowed
+    u8 u8Split4x4;            // types 4..13: bit q: quadrant q is predicted as four 4x4 blocks, else as one 8x8 block
 
     // Bit b: luma block b has coefficients (all four bits of a quadrant with the 8x8 transform). A quadrant without any
     // bit holds stale coefficients and adds nothing; in any other quadrant all 64 are valid.
@@ -144,7 +154,8 @@ struct alignas(16) H264DecMBInfo {
 };
 static_assert(sizeof(H264DecMBInfo) <= 896);
 
-constexpr s32 kMbBatch = 40;  // macroblocks parsed before they are reconstructed together
+constexpr s32 kPcmBytes = 384;  // the samples of an I_PCM macroblock
+constexpr s32 kMbBatch = 40;    // macroblocks parsed before they are reconstructed together
 
 // Caches around the current macroblock: rows of 8 cells, the macroblock at rows 1..4, columns 4..7, the blocks above it
 // in row 0 and those to its left in column 3. So the neighbours of cell p are p - 1 and p - 8. The coefficient cache

@@ -11,6 +11,14 @@ constexpr s32 kLumaBorder = 32;  // readable samples on each side of a reference
 
 enum H264DecPicStruct : u8 { kTopField = 1, kBottomField = 2, kFrame = 3 };
 
+// Picture order counts wrap in a sequence that runs for months, so only their distances mean something.
+constexpr s32 PocDistance(s32 to, s32 from) {
+    return static_cast<s32>(static_cast<u32>(to) - static_cast<u32>(from));
+}
+constexpr s32 EarlierPoc(s32 a, s32 b) {
+    return PocDistance(a, b) <= 0 ? a : b;
+}
+
 struct H264DecRefPicEntry {
     // First samples of the frame or of its field. pu8RefY is null in an empty entry.
     // Around each plane lies its border, in lines of this picture.

@@ -1,7 +1,7 @@
 // How a picture flows through the decoder
 //
 // 1. The front end reads parameter sets and slice headers, chooses a frame store, builds the reference lists and fills
-//    the H264DecSliceContext of its sub-decoder: once per picture `tPic` (then H264DecStartPicture), once per slice
+//    the H264DecSliceContext of its sub-decoder: once per picture `tPic` (then H264DecResetSubDecoder), once per slice
 //    `tSlice`, the lists, the weights and the scale tables.
 // 2. It calls H264DecDecodeSliceData with the slice's payload. That is the macroblock loop: it parses macroblocks
 //    (CAVLC or CABAC) into a batch of up to kMbBatch H264DecMBInfo records and has their boundary strengths computed.
@@ -47,15 +47,15 @@ struct H264DecPictureState {
     s32 l32UVStride;
     u16 u16PicWidthInMbs;
     u16 u16PicHeightInMbs;
-    s32 l32MbCount;     // macroblocks to decode: all, or the upper half in private mode 26
-    s32 l32CurPoc;      // PicOrderCnt of the picture
-    u8 u8PicStructure;  // H264DecPicStruct
-    u8 u8NalRefIdc;     // not 0: a reference picture, which needs borders
-    u8 u8DeblockChroma;
-    u8* pu8ValidMap;            // bit of the first luma sample; null: no map
-    H264DecMbMotion* ptMotion;  // motion records of this frame or field; every picture has them
-    s32 l32MotionPitch;         // records from one macroblock row to the next: doubled for a field
-    VidMbInfo* ptMbInfoOut;     // null: not wanted
+    s32 l32MbCount;       // macroblocks to decode: all, or the upper half in private mode 26
+    s32 l32CurPoc;        // PicOrderCnt of the picture
+    s32 l32CurPicStruct;  // H264DecPicStruct
+    u8 u8NalRefIdc;       // not 0: a reference picture, which needs borders
+    s32 l32DeblockChroma;
+    u8* pu8ValidMap;                 // bit of the first luma sample; null: no map
+    H264DecMbMotion* ptMotionStore;  // motion records of this frame or field; every picture has them
+    s32 l32MotionStorePitch;         // records from one macroblock row to the next: doubled for a field
+    VidMbInfo* ptMbInfoOut;          // null: not wanted
 
     ValidMap Validity() const { return {pu8ValidMap, l32YStride / 8, 16 * u16PicWidthInMbs, 16 * u16PicHeightInMbs}; }
 };
@@ -125,8 +125,8 @@ struct alignas(16) H264DecSliceContext {
     u8 u8CurQp;        // QPY that the next mb_qp_delta counts from
     u8 u8CurQpCb;      // and the chroma quantisers that go with it
     u8 u8CurQpCr;
-    u8 u8LastQpDelta;       // CABAC: the last macroblock had a mb_qp_delta other than 0
-    u8 u8DirectRefMissing;  // temporal direct met a reference that list 0 lacks; told once a picture
+    s8 s8MbQpDelta;         // of the latest macroblock; 0 when it had none
+    u8 u8DirectRefMissing;  // temporal direct met a reference that list 0 lacks
     BitReader tReader;      // the slice data; CABAC slices move on to the engine
     H264DecCabacEngine tCabac;
 
@@ -145,7 +145,7 @@ struct alignas(16) H264DecSliceContext {
     H264DecMbNbInfo* ptTopLeftMbNb;  // this and the next two follow it
     H264DecMbNbInfo* ptTopMbNb;
     H264DecMbNbInfo* ptTopRightMbNb;
-    alignas(16) u8 au8NnzCache[48];  // coefficients per 4x4 block, see H264DecCachePos
+    alignas(16) s8 as8NnzCache[48];  // coefficients per 4x4 block, see H264DecCachePos
 
     H264DecReconState tRecon;
 };
@@ -154,7 +154,7 @@ struct alignas(16) H264DecSliceContext {
 void H264DecPlanSliceContext(MemoryPlan& plan, H264DecSliceContext* context, s32 maxWidthInMbs);
 
 // Call when tPic has been filled for a new picture.
-void H264DecStartPicture(H264DecSliceContext& context);
+void H264DecResetSubDecoder(H264DecSliceContext& context);
 
 // Decodes the macroblocks of a slice; the reader stands behind its header. Returns 0 or an ERR_VID_H264DEC_ code; what
 // was parsed before an error is reconstructed. l32CurMbAddr tells where the slice ended.

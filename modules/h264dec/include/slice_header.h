@@ -26,7 +26,7 @@ struct H264DecSliceState {
     u8 u8NalRefIdc;
     u8 u8IdrFlag;
     u8 u8PicParameterSetId;
-    u8 u8PicStructure;  // H264DecPicStruct
+    s32 l32PicStructure;  // H264DecPicStruct
     s32 l32FrameNum;
     u32 u32IdrPicId;
     s32 l32PicOrderCntLsb;

@@ -37,7 +37,7 @@ inline bool H264DecIsSlice(const VidNalRecord& unit) {
     return type == 1 || type == 5;
 }
 
-inline H264DecBitReader H264DecReadUnit(const VidNalRecord& unit) {
+inline H264DecBitReader H264DecBitReaderInit(const VidNalRecord& unit) {
     return H264DecBitReader::Rbsp(unit.pu8Unit, unit.l32Bytes);
 }
 

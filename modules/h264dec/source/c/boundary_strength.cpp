@@ -25,7 +25,7 @@ bool VectorsDiffer(H264DecMv a, H264DecMv b, s32 verticalLimit) {
 
 // 1 when the blocks are predicted from different pictures or with vectors too far apart. It does not matter which list
 // a picture comes from.
-u8 MotionStrength(const Block& p, const Block& q, s32 verticalLimit) {
+u8 H264DecBiPredStrength_c(const Block& p, const Block& q, s32 verticalLimit) {
     const u64 p0 = p.motion->au64RefPicL0[p.index >> 2], p1 = p.motion->au64RefPicL1[p.index >> 2];
     const u64 q0 = q.motion->au64RefPicL0[q.index >> 2], q1 = q.motion->au64RefPicL1[q.index >> 2];
     const H264DecMv pv0 = p.motion->atMvL0[p.index], pv1 = p.motion->atMvL1[p.index];
@@ -42,7 +42,7 @@ template <bool kVertical>
 void DirectionStrengths(const H264DecSliceContext& context, const H264DecMbNbInfo* neighbour,
                         const H264DecMbMotion* neighbourMotion, u8* strengths) {
     const H264DecMBInfo& mb = *context.ptMBInfo;
-    const bool frame = context.tPic.u8PicStructure == kFrame;
+    const bool frame = context.tPic.l32CurPicStruct == kFrame;
     std::memset(strengths, 0, 16);
     if (neighbour && (IsIntra(mb.s8MbType) || IsIntra(neighbour->s8MbType))) {
         std::memset(strengths, kVertical || frame ? 4 : 3, 4);
@@ -64,7 +64,7 @@ void DirectionStrengths(const H264DecSliceContext& context, const H264DecMbNbInf
         if (edge & 1 && mb.u8Transform8x8Flag) continue;
         for (s32 segment = 0; segment < 4; ++segment) {
             const Block p = block(edge - 1, segment), q = block(edge, segment);
-            strengths[4 * edge + segment] = p.coded || q.coded ? 2 : MotionStrength(p, q, frame ? 4 : 2);
+            strengths[4 * edge + segment] = p.coded || q.coded ? 2 : H264DecBiPredStrength_c(p, q, frame ? 4 : 2);
         }
     }
 }
@@ -77,7 +77,7 @@ void H264DecGetStrength_c(H264DecSliceContext& context) {
     AverageEdgeQps(mb, neighbours);
     DirectionStrengths<true>(context, neighbours.left, neighbours.left ? mb.ptMotion - 1 : nullptr, mb.au8BsVer);
     DirectionStrengths<false>(context, neighbours.top,
-                              neighbours.top ? mb.ptMotion - context.tPic.l32MotionPitch : nullptr, mb.au8BsHor);
+                              neighbours.top ? mb.ptMotion - context.tPic.l32MotionStorePitch : nullptr, mb.au8BsHor);
 }
 
 }  // namespace orv::h264dec

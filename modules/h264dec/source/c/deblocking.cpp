@@ -9,7 +9,7 @@ void H264DecDeblockMB_c(H264DecSliceContext& context) {
     const h264::MacroblockEdges edges = EdgesOf(context);
     const H264DecReconState& recon = context.tRecon;
     h264::FilterMacroblockLuma(recon.pu8MbY, context.tPic.l32YStride, edges);
-    if (context.tPic.u8DeblockChroma)
+    if (context.tPic.l32DeblockChroma)
         h264::FilterMacroblockChroma(recon.pu8MbU, recon.pu8MbV, context.tPic.l32UVStride, edges);
 }
 

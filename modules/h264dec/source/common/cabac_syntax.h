@@ -1,9 +1,11 @@
-// Reads the syntax elements of the macroblock layer in CABAC slices.
+// What MacroblockParser reads CABAC slices with: gives each syntax element the neighbours that its contexts depend on.
 #pragma once
 
+#include <cstdlib>
 #include <cstring>
 
-#include "h264dec/source/common/cabac_reader.h"
+#include "h264dec/include/errors.h"
+#include "h264dec/source/common/cabac_elements.h"
 #include "h264dec/source/common/motion_prediction.h"
 
 namespace orv::h264dec {
@@ -17,54 +19,87 @@ class CabacSyntax {
 
     explicit CabacSyntax(H264DecSliceContext& context)
         : context_(context),
-          left_(*context.ptLeftMbNb),
-          top_(*context.ptTopMbNb),
-          hasLeft_(context.u8MbAvail & kNbLeft),
-          hasTop_(context.u8MbAvail & kNbTop),
-          lists_(context.tSlice.u8SliceType == kSliceB ? 2 : 1) {}
+          around_(context),
+          columns_(context.ptCurMbNb->tBottom.tMotion),
+          rows_(context.ptCurMbNb->tRight.tMotion) {}
 
-    bool Skipped();
-    u32 MbType();  // as in the standard's tables of the slice type
-    u32 SubMbType();
-    bool Transform8x8Flag();
-    s32 IntraMode();  // rem_intra_pred_mode, -1 for the predicted mode
-    u32 IntraChromaPredMode();
-    s32 CodedBlockPattern(bool intra);
-    s32 QpDelta();
+    bool Skipped() { return H264DecCabacMbSkipFlag(context_.tCabac, around_, context_.tSlice.u8SliceType); }
+    u32 MbType() { return H264DecCabacMbType(context_.tCabac, around_, context_.tSlice.u8SliceType); }
+    u32 SubMbType() {
+        return context_.tSlice.u8SliceType == kSliceP ? H264DecCabacSubMbTypeP(context_.tCabac)
+                                                      : H264DecCabacSubMbTypeB(context_.tCabac);
+    }
+    bool Transform8x8Flag() { return H264DecCabacTransform8x8Flag(context_.tCabac, around_); }
+    s32 IntraMode() { return ReadIntraPredMode(context_.tCabac); }
+    u32 IntraChromaPredMode() { return H264DecCabacIntraChromaPredMode(context_.tCabac, around_); }
+    s32 CodedBlockPattern(bool /*intra*/) {
+        const u32 luma = ReadCbpLuma(context_.tCabac, around_);
+        return static_cast<s32>(luma | H264DecCabacCbpChroma(context_.tCabac, around_) << 4);
+    }
+    s32 QpDelta() { return ReadQpDelta(context_.tCabac, context_.s8MbQpDelta); }
     u32 Residual() {
         H264DecCabacResidual(context_);
         return 0;
     }
 
-    // Motion. References and vector differences are told back, because later elements depend on them.
-    void BeginMotion();
-    u32 RefIdx(s32 list, u32 quadrant);
-    void SetRef(s32 list, u32 quadrants, bool aboveZero) {
-        for (u32 q = 0; q < 4; ++q)
-            if (quadrants >> q & 1) refAboveZero_[list][kQuadrantCell[q]] = aboveZero;
+    // Motion. The edges of the current record start as those of its neighbours, and each partition in turn writes over
+    // its columns and rows: so they always tell what lies above and left of the next one, and are right in the end.
+    // Partitions that read nothing for a list must tell so too.
+    void BeginMotion() {
+        columns_ = around_.top.tBottom.tMotion;
+        rows_ = around_.left.tRight.tMotion;
     }
-    H264DecMv Mvd(s32 list, u32 block, s32 width, s32 height);
-    void EndMotion();
+    u32 RefIdx(s32 list, Partition part) {
+        const u32 ref = H264DecCabacRefIdx(context_.tCabac, rows_.au8RefAboveZero[list][part.y / 2],
+                                           columns_.au8RefAboveZero[list][part.x / 2]);
+        NoteRef(list, part, ref > 0);
+        return ref;
+    }
+    void NoRefIdx(s32 list, Partition part) { NoteRef(list, part, false); }
+    [[gnu::always_inline]] H264DecMv Mvd(s32 list, Partition part) {
+        const H264DecMvdMagnitude left = rows_.atMvd[list][part.y], top = columns_.atMvd[list][part.x];
+        const s32 x = H264DecCabacMvd(context_.tCabac, 0, left.x + top.x);
+        const s32 y = H264DecCabacMvd(context_.tCabac, 1, left.y + top.y);
+        const auto magnitude = [](s32 value) { return static_cast<u8>(std::min(std::abs(value), kMvdLimit)); };
+        NoteMvd(list, part, {magnitude(x), magnitude(y)});
+        return {static_cast<s16>(x), static_cast<s16>(y)};
+    }
+    void NoMvd(s32 list, Partition part) { NoteMvd(list, part, {0, 0}); }
 
-    // The 384 samples of I_PCM, null when there are fewer.
-    const u8* PcmSamples();
+    // The samples of I_PCM, null when there are too few.
+    const u8* PcmSamples() {
+        H264DecCabacEngine& engine = context_.tCabac;
+        const ptrdiff_t left = CabacBytesLeft(engine);
+        if (left < kPcmBytes) return nullptr;
+        const u8* const samples = engine.pu8End - left;
+        H264DecCabacDecodeInit(engine, samples + kPcmBytes, engine.pu8End);
+        return samples;
+    }
 
-    u32 Finish(u32 error);
+    u32 Finish(u32 error) {
+        return !error && CabacOverrun(context_.tCabac) ? kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"] : error;
+    }
 
  private:
-    // Cells of a 3x3 grid: quadrants in the lower right, the neighbours' ones around them.
-    static constexpr u8 kQuadrantCell[4] = {4, 5, 7, 8};
+    // Sets the first and the last of 1 or 2 halves.
+    void NoteRef(s32 list, Partition part, bool aboveZero) {
+        u8 *const columns = columns_.au8RefAboveZero[list], *const rows = rows_.au8RefAboveZero[list];
+        columns[part.x / 2] = columns[(part.x + part.width - 1) / 2] = aboveZero;
+        rows[part.y / 2] = rows[(part.y + part.height - 1) / 2] = aboveZero;
+    }
 
-    u32 IntraMbType(u32 firstContext, u32 step);
-    s32 MvdComponent(CabacReader& cabac, u32 contexts, u32 neighbourSum);
+    void NoteMvd(s32 list, Partition part, H264DecMvdMagnitude magnitude) {
+        const auto fill = [both = std::bit_cast<u16>(magnitude)](H264DecMvdMagnitude* first, s32 count) {
+            for (s32 i = 0; i < count; ++i)
+                std::memcpy(first + i, &both, sizeof(both));
+        };
+        fill(columns_.atMvd[list] + part.x, part.width);
+        fill(rows_.atMvd[list] + part.y, part.height);
+    }
 
     H264DecSliceContext& context_;
-    H264DecMbNbInfo& left_;
-    const H264DecMbNbInfo& top_;
-    const bool hasLeft_, hasTop_;
-    const s32 lists_;
-    u8 refAboveZero_[2][9];
-    u8 mvd_[2][40][2];  // magnitudes, in the layout of H264DecCachePos
+    const CabacNeighbours around_;
+    H264DecMotionEdge &columns_, &rows_;
 };
 
 }  // namespace orv::h264dec

@@ -3,9 +3,7 @@
 #include <cstdlib>
 
 #include "common/h264/cavlc_codes.h"
-#include "h264dec/include/macroblock_layer.h"
 #include "h264dec/source/common/cavlc_syntax.h"
-#include "h264dec/source/common/macroblock_parser.h"
 #include "h264dec/source/common/residual.h"
 
 namespace orv::h264dec {
@@ -91,8 +89,8 @@ constexpr auto H264DecCavlcRunBeforeTable = [] {
 constexpr u8 H264DecCavlcCoeffTokenTableSel[8] = {0, 0, 1, 1, 2, 2, 2, 2};
 
 // Makes sure of the longest token with its signs, and of the first level behind them.
-[[gnu::always_inline]] inline CoeffToken ReadToken(BitReader& reader, const u8* cell) {
-    const u32 sum = cell[-1] + cell[-8];  // kNnzUnavailable marks a missing one
+[[gnu::always_inline]] inline CoeffToken ReadToken(BitReader& reader, const s8* cell) {
+    const u32 sum = static_cast<u8>(cell[-1]) + static_cast<u8>(cell[-8]);  // kNnzUnavailable marks a missing one
     const u32 around = sum < kNnzUnavailable ? (sum + 1) >> 1 : sum & (kNnzUnavailable - 1u);
     reader.Fetch();
     const u32 next = reader.Held(32);
@@ -211,7 +209,7 @@ template <u32 kMax, class Store>
 
 // A 4x4 block with its own count of coefficients; a first position of 1 leaves the DC out.
 template <u32 kMax>
-[[gnu::always_inline]] inline bool ReadBlock4x4(BitReader& reader, bool frame, const LevelScaler& scaler, u8* cell,
+[[gnu::always_inline]] inline bool ReadBlock4x4(BitReader& reader, bool frame, const LevelScaler& scaler, s8* cell,
                                                 s16* coeff) {
     const CoeffToken token = ReadToken(reader, cell);
     if (token.length == 0) return false;
@@ -238,14 +236,14 @@ template <u32 kMax>
 bool H264DecCavlcResidualLuma4x4(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
-    const bool frame = context.tPic.u8PicStructure == kFrame;
+    const bool frame = context.tPic.l32CurPicStruct == kFrame;
     for (u32 b = 0; b < 16; ++b) {
         if (!(mb.u8Cbp >> (b >> 2) & 1)) {
             b |= 3;
             continue;
         }
         if (kMax == 16 && (b & 3) == 0) std::memset(mb.as16Coeff + 16 * b, 0, 64 * sizeof(s16));
-        u8* const cell = context.au8NnzCache + H264DecCachePos[b];
+        s8* const cell = context.as8NnzCache + H264DecCachePos[b];
         if (!ReadBlock4x4<kMax>(reader, frame, scaler, cell, mb.as16Coeff + 16 * b)) return false;
         mb.u16LumaCodedFlags |= static_cast<u16>((*cell != 0) << b);
     }
@@ -256,14 +254,14 @@ bool H264DecCavlcResidualLuma4x4(H264DecSliceContext& context, BitReader& contex
 bool H264DecCavlcResidualLuma8x8(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
-    const u8* const scan = H264DecScan8x8[context.tPic.u8PicStructure == kFrame].data();
+    const u8* const scan = H264DecScan8x8[context.tPic.l32CurPicStruct == kFrame].data();
     for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
         if (!(mb.u8Cbp >> quadrant & 1)) continue;
         s16* const coeff = mb.as16Coeff + 64 * quadrant;
         std::memset(coeff, 0, 64 * sizeof(s16));
         u32 coefficients = 0;
         for (u32 part = 0; part < 4; ++part) {
-            u8* const cell = context.au8NnzCache + H264DecCachePos[4 * quadrant + part];
+            s8* const cell = context.as8NnzCache + H264DecCachePos[4 * quadrant + part];
             const CoeffToken token = ReadToken(reader, cell);
             if (token.length == 0) return false;
             reader.Skip(token.length);
@@ -288,11 +286,11 @@ bool H264DecCavlcResidualLuma8x8(H264DecSliceContext& context, BitReader& contex
 bool H264DecCavlcResidualLumaDC(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
-    const CoeffToken token = ReadToken(reader, context.au8NnzCache + H264DecCachePos[0]);
+    const CoeffToken token = ReadToken(reader, context.as8NnzCache + H264DecCachePos[0]);
     if (token.length == 0) return false;
     reader.Skip(token.length);
     if (token.coefficients == 0) return true;
-    const u8* const scan = context.tPic.u8PicStructure == kFrame ? h264::kZigzag4x4 : h264::kFieldScan4x4;
+    const u8* const scan = H264DecDCScan4x4[context.tPic.l32CurPicStruct == kFrame];
     s16 levels[16] = {};
     const auto store = [&](u32 position, s32 level) { levels[scan[position]] = static_cast<s16>(level); };
     if (!ReadBlock<16>(reader, token, store)) return false;
@@ -300,11 +298,10 @@ bool H264DecCavlcResidualLumaDC(H264DecSliceContext& context, BitReader& context
     return true;
 }
 
-u32 ReadChroma(H264DecSliceContext& context, BitReader& contextReader, bool intra) {
+bool H264DecCavlcResidualChromaDC(H264DecSliceContext& context, BitReader& contextReader,
+                                  const ChromaScalers& scalers) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
-    const LevelScaler scalers[2] = {ChromaScaler(context, intra, 0, mb.u8QpCb),
-                                    ChromaScaler(context, intra, 1, mb.u8QpCr)};
     std::memset(mb.as16Coeff + 256, 0, 128 * sizeof(s16));
     for (u32 plane = 0; plane < 2; ++plane) {
         const CoeffToken token = ReadTokenChromaDC(reader);
@@ -312,19 +309,24 @@ u32 ReadChroma(H264DecSliceContext& context, BitReader& contextReader, bool intr
         if (token.coefficients == 0) continue;
         s16 levels[4] = {};
         const auto store = [&](u32 position, s32 level) { levels[position] = static_cast<s16>(level); };
-        if (!ReadBlock<4>(reader, token, store)) return kErrors["ERR_VID_H264DEC_RESIDUAL_COEFF_PREFIX"];
+        if (!ReadBlock<4>(reader, token, store)) return false;
         PlaceChromaDC(levels, scalers[plane], mb.as16Coeff + 256 + 64 * plane);
         mb.u32ChromaCodedFlags |= 1u << plane;
     }
-    if (mb.u8Cbp < 32) return 0;
-    const bool frame = context.tPic.u8PicStructure == kFrame;
+    return true;
+}
+
+bool H264DecCavlcResidualChromaAC(H264DecSliceContext& context, BitReader& contextReader,
+                                  const ChromaScalers& scalers) {
+    ReaderCopy reader(contextReader);
+    H264DecMBInfo& mb = *context.ptMBInfo;
+    const bool frame = context.tPic.l32CurPicStruct == kFrame;
     for (u32 b = 0; b < 8; ++b) {
-        u8* const cell = context.au8NnzCache + H264DecCachePos[16 + b];
-        if (!ReadBlock4x4<15>(reader, frame, scalers[b >> 2], cell, mb.as16Coeff + 256 + 16 * b))
-            return kErrors["ERR_VID_H264DEC_INTER_CHROMA_AC"];
+        s8* const cell = context.as8NnzCache + H264DecCachePos[16 + b];
+        if (!ReadBlock4x4<15>(reader, frame, scalers[b >> 2], cell, mb.as16Coeff + 256 + 16 * b)) return false;
         mb.u32ChromaCodedFlags |= static_cast<u32>(*cell != 0) << (8 + b);
     }
-    return 0;
+    return true;
 }
 
 }  // namespace
@@ -347,12 +349,13 @@ u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& reader) {
                 : H264DecCavlcResidualLuma4x4<16>(context, reader, LumaScaler4x4(context, intra, mb.u8QpY));
         if (!good) error = kErrors["ERR_VID_H264DEC_INTER_ELSE_LUMA"];
     }
-    if (!error && mb.u8Cbp >= 16) error = ReadChroma(context, reader, intra);
-    return error;
-}
-
-u32 H264DecCavlcDecodeMB_c(H264DecSliceContext& context) {
-    return MacroblockParser<CavlcSyntax>(context).Parse();
+    if (error || mb.u8Cbp < 16) return error;
+    const ChromaScalers scalers = ChromaScalersOf(context, intra);
+    if (!H264DecCavlcResidualChromaDC(context, reader, scalers))
+        return kErrors["ERR_VID_H264DEC_RESIDUAL_COEFF_PREFIX"];
+    if (mb.u8Cbp >= 32 && !H264DecCavlcResidualChromaAC(context, reader, scalers))
+        return kErrors["ERR_VID_H264DEC_INTER_CHROMA_AC"];
+    return 0;
 }
 
 }  // namespace orv::h264dec

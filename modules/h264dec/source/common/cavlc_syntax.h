@@ -40,19 +40,19 @@ class CavlcSyntax {
     s32 QpDelta() { return reader_.Se(); }
     u32 Residual() { return H264DecCavlcResidual(context_, reader_); }
 
-    u32 RefIdx(s32 list, u32) {
+    u32 RefIdx(s32 list, Partition) {
         return reader_.Te((list == 0 ? context_.tSlice.u8NumRefIdxL0Active : context_.tSlice.u8NumRefIdxL1Active) - 1u);
     }
-    H264DecMv Mvd(s32, u32, s32, s32) {
+    H264DecMv Mvd(s32 /*list*/, Partition) {
         const s32 x = reader_.Se(), y = reader_.Se();
         return {static_cast<s16>(x), static_cast<s16>(y)};
     }
+    // No code depends on the motion around it.
     void BeginMotion() {}
-    void SetRef(s32, u32, bool) {}
-    void EndMotion() {}
+    void NoRefIdx(s32 /*list*/, Partition) {}
+    void NoMvd(s32 /*list*/, Partition) {}
 
     const u8* PcmSamples() {
-        constexpr s64 kPcmBytes = 384;
         reader_.ByteAlign();
         if (reader_.BytesLeft() < kPcmBytes) return nullptr;
         const u8* const samples = reader_.BytePointer();

@@ -1,5 +1,4 @@
 // Direct prediction of B macroblocks: from the neighbours (spatial) or from the co-located picture (temporal).
-#include <cstdio>
 #include <cstdlib>
 
 #include "h264dec/include/errors.h"
@@ -29,12 +28,12 @@ class Colocated {
         const ptrdiff_t pitch = entry.u16MotionPitch;
         const s32 x = context.u16MbX, y = context.u16MbY;
         const H264DecMbMotion* const motion = entry.ptMotion + x;
-        const bool frame = context.tPic.u8PicStructure == kFrame;
+        const bool frame = context.tPic.l32CurPicStruct == kFrame;
         ownBlocks_ = !context.tSlice.u8Direct8x8InferenceFlag;
         if (frame && entry.u8FieldCoded) {
             // Two rows of frame macroblocks lie in one row of the field that is nearer in time.
-            const s64 poc = context.tPic.l32CurPoc;
-            const bool top = std::abs(entry.l32TopPoc - poc) < std::abs(entry.l32BottomPoc - poc);
+            const auto distance = [&](s32 poc) { return std::abs(s64{PocDistance(poc, context.tPic.l32CurPoc)}); };
+            const bool top = distance(entry.l32TopPoc) < distance(entry.l32BottomPoc);
             record_[0] = record_[1] = motion + ((y & ~1) + !top) * pitch;
             corner_ = y & 1 ? kLowerHalf : kUpperHalf;
             relation = kFieldToFrame;
@@ -110,19 +109,22 @@ H264DecMv Stopped(const NeighbourMotion& motion) {
 u32 SpatialDirect(H264DecSliceContext& context, u8& split) {
     constexpr u32 kAllBlocks = 0xFFFF;
     NeighbourMotion first = SpatialMotion(context, 0), second = SpatialMotion(context, 1);
-    if (first.ref < 0 && second.ref < 0) first.ref = second.ref = 0;
-
+    // The host's description of the macroblock tells of still blocks even where they change no vector.
+    const bool described = context.tPic.ptMbInfoOut != nullptr;
     u32 still = 0;
-    if (Stopped(first) != first.mv || Stopped(second) != second.mv) {
+    if (first.ref < 0 && second.ref < 0) {
+        first.ref = second.ref = 0;
+    } else if (first.ref == 0 || second.ref == 0) {
         const H264DecRefPicEntry& entry = context.tRefList1.atEntry[0];
         if (!entry.pu8RefY) return kErrors["ERR_VID_H264DEC_SKIPMBDIRECT_ERROR"];
-        if (!entry.u8LongTerm) still = StillBlocks(context);
+        const bool moves = Stopped(first) != first.mv || Stopped(second) != second.mv;
+        if ((moves || described) && !entry.u8LongTerm) still = StillBlocks(context);
     }
     StoreMotion<16>(context, 0, 0, still == kAllBlocks ? Stopped(first) : first.mv, first.ref);
     StoreMotion<16>(context, 1, 0, still == kAllBlocks ? Stopped(second) : second.mv, second.ref);
     H264DecMBInfo& mb = *context.ptMBInfo;
     mb.s8MbType = second.ref < 0 ? kMb16x16L0 : first.ref < 0 ? kMb16x16L1 : kMb16x16Bi;
-    if (still == 0 || still == kAllBlocks) return 0;
+    if (still == 0 || (still == kAllBlocks && !described)) return 0;
 
     mb.s8MbType = kMbDirect;
     for (u32 b = 0; b < 16; ++b) {
@@ -143,7 +145,7 @@ s32 FindReference(const H264DecSliceContext& context, u64 picture, Colocated::Re
     for (s32 i = 0; i < context.tRefList0.l32RefCount; ++i) {
         const H264DecRefPicEntry& entry = context.tRefList0.atEntry[i];
         if (relation == Colocated::kFrameToField) {
-            if (entry.u8RefStruct == context.tPic.u8PicStructure && entry.u32PicId / 2 == picture / 2) return i;
+            if (entry.u8RefStruct == context.tPic.l32CurPicStruct && entry.u32PicId / 2 == picture / 2) return i;
         } else if (relation == Colocated::kFieldToFrame ? entry.u32PicId / 2 == picture / 2
                                                         : entry.u32PicId == picture) {
             return i;
@@ -164,8 +166,6 @@ u32 TemporalDirect(H264DecSliceContext& context, u8& split, u32 direct) {
         if (other.ref >= 0 && direct >> (b >> 2) & 1) {
             const s32 ref = FindReference(context, picture, colocated.relation);
             if (ref < 0) {
-                if (!context.u8DirectRefMissing)
-                    std::printf("temporal direct error: colocated block has ref that is unavailable!\n");
                 context.u8DirectRefMissing = 1;
             } else {
                 H264DecMv mv = other.mv;

@@ -39,7 +39,7 @@ inline void AverageEdgeQps(H264DecMBInfo& mb, const EdgeNeighbours& neighbours) 
 // count as a whole.
 inline u32 CodedEdgeBlocks(const H264DecMbNbInfo& neighbour, bool vertical) {
     u32 coded;
-    std::memcpy(&coded, vertical ? neighbour.tRight.au8Nnz : neighbour.tBottom.au8Nnz, sizeof(coded));
+    std::memcpy(&coded, vertical ? neighbour.tRight.au8EdgeNnz : neighbour.tBottom.au8EdgeNnz, sizeof(coded));
     if (!neighbour.u8Transform8x8Flag) return coded;
     const u32 quadrants = neighbour.u8Cbp;
     return (quadrants >> (vertical ? 1 : 2) & 1) * 0x0101 | (quadrants >> 3 & 1) * 0x01010000;

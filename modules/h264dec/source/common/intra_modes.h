@@ -24,6 +24,18 @@ inline u8 IntraNeighbours(const H264DecSliceContext& context) {
     return static_cast<u8>(avail);
 }
 
+// Puts the modes above and left of the macroblock into a cache in the layout of H264DecCachePos; -1 where intra
+// prediction may not use the neighbour.
+inline void H264DecGetIntraNeighbourModes(const H264DecSliceContext& context, s8 (&cache)[40]) {
+    const auto fill = [&](H264DecNeighbour which, const H264DecMbEdge& edge, s32 cell, s32 step) {
+        for (s32 i = 0; i < 4; ++i)
+            cache[cell + i * step] =
+                static_cast<s8>(context.ptMBInfo->u8NbAvail & which ? edge.au8IntraPredMode[i] : -1);
+    };
+    fill(kNbTop, context.ptTopMbNb->tBottom, 4, 1);
+    fill(kNbLeft, context.ptLeftMbNb->tRight, 11, 8);
+}
+
 // Samples around each 4x4 block, by those around the macroblock.
 inline constexpr auto kBlockNeighbours = [] {
     std::array<std::array<u8, 16>, 16> table{};

@@ -4,7 +4,6 @@
 #include "h264dec/include/errors.h"
 #include "h264dec/include/kernels.h"
 #include "h264dec/include/macroblock_layer.h"
-#include "h264dec/source/common/cabac_reader.h"
 #include "h264dec/source/common/motion_prediction.h"
 #include "h264dec/source/common/residual.h"
 
@@ -26,7 +25,8 @@ void H264DecSetNeighbourAvail(H264DecSliceContext& context) {
     H264DecMBInfo& mb = context.atMBInfoBatch[context.l32MBInfoBatchIdx];
     mb.u16MbX = context.u16MbX;
     mb.u16MbY = context.u16MbY;
-    mb.ptMotion = context.tPic.ptMotion + static_cast<ptrdiff_t>(mb.u16MbY) * context.tPic.l32MotionPitch + mb.u16MbX;
+    mb.ptMotion =
+        context.tPic.ptMotionStore + static_cast<ptrdiff_t>(mb.u16MbY) * context.tPic.l32MotionStorePitch + mb.u16MbX;
     context.ptMBInfo = &mb;
 }
 
@@ -85,7 +85,7 @@ u32 ReconstructBatch(H264DecSliceContext& context) {
 
 // Whether the macroblock just parsed was the slice's last.
 bool H264DecIsSliceEnd(H264DecSliceContext& context) {
-    if (context.tSlice.u8EntropyCodingMode) return CabacReader(context.tCabac).H264DecCabacDecodeTerminate() != 0;
+    if (context.tSlice.u8EntropyCodingMode) return CabacReader(context.tCabac).Terminate() != 0;
     return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
 }
 
@@ -115,7 +115,7 @@ void H264DecStartSlice(H264DecSliceContext& context, const BitReader& reader) {
         context.au64RefPic[1][i + 1] = context.tRefList1.atEntry[i].u32PicId;
     }
     SetCurrentQp(context, slice.u8SliceQp);
-    context.u8LastQpDelta = 0;
+    context.s8MbQpDelta = 0;
     context.tReader = reader;
     if (slice.u8EntropyCodingMode) {
         context.tReader.ByteAlign();
@@ -136,7 +136,7 @@ void H264DecMBAdvance_c(H264DecSliceContext& context) {
     SetNeighbours(context, context.ptCurMbNb);
 }
 
-void H264DecStartPicture(H264DecSliceContext& context) {
+void H264DecResetSubDecoder(H264DecSliceContext& context) {
     for (s32 i = 0; i < context.tPic.u16PicWidthInMbs + 2; ++i)
         context.ptMbNbRing[i].u16SliceNum = kNoSlice;
     context.l32CurMbAddr = 0;

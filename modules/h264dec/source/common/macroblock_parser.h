@@ -49,34 +49,35 @@ class MacroblockParser {
         const u8 slice = context_.tSlice.u8SliceType;
         if (slice == kSliceI) {
             const u32 type = syntax_.MbType();
-            return type <= kPcmType ? ParseIntra(type) : kErrors["ERR_VID_H264DEC_INTRA_MB_TYPE"];
+            return type <= kPcmType ? H264DecIntraMB(type) : kErrors["ERR_VID_H264DEC_INTRA_MB_TYPE"];
         }
         if (syntax_.Skipped()) return ParseSkip();
         const u32 type = syntax_.MbType();
         const u32 intraTypes = slice == kSliceP ? kIntraTypesP : kIntraTypesB;
         if (type > intraTypes + kPcmType) return kErrors["ERR_VID_H264DEC_INTER_MB_TYPE"];
-        if (type >= intraTypes) return ParseIntra(type - intraTypes);
-        const u32 error = slice == kSliceP ? ParseMotionP(type) : ParseMotionB(type);
+        if (type >= intraTypes) return H264DecIntraMB(type - intraTypes);
+        const u32 error = slice == kSliceP ? PInterMB(type) : H264DecBInterMB(type);
         return error ? error : ParseInterResidual();
     }
 
     // What holds for macroblocks that say nothing else.
     void ResetRecords() {
         mb_.u8Transform8x8Flag = 0;
+        mb_.u8NoSubMbPartLess8x8 = 1;
         mb_.u8Split4x4 = 0;
         mb_.u16LumaCodedFlags = 0;
         mb_.u32ChromaCodedFlags = 0;
         mb_.u8Cbp = 0;
         SetQps(context_.u8CurQp, context_.u8CurQpCb, context_.u8CurQpCr);
         record_.u8CodedDCFlags = 0;
-        static constexpr H264DecMbEdge kPlainEdge = {{}, {2, 2, 2, 2}, {}, 0};
+        static constexpr H264DecMbEdge kPlainEdge = {{}, {2, 2, 2, 2}, {}};
         record_.tBottom = kPlainEdge;
         record_.tRight = kPlainEdge;
     }
 
     // ---- intra macroblocks ----
 
-    u32 ParseIntra(u32 type) {
+    u32 H264DecIntraMB(u32 type) {
         StoreMotion<16>(context_, 0, 0, {0, 0}, H264DEC_REF_NOT_USED);
         StoreMotion<16>(context_, 1, 0, {0, 0}, H264DEC_REF_NOT_USED);
         if (type == kPcmType) return ParsePcm();
@@ -114,13 +115,7 @@ class MacroblockParser {
     // Modes of Intra 4x4 and 8x8 blocks; false when one needs samples that are missing.
     bool ParseBlockModes() {
         s8 cache[40];
-        const auto fill = [&](H264DecNeighbour which, const H264DecMbEdge& edge, s32 cell, s32 step) {
-            for (s32 i = 0; i < 4; ++i)
-                cache[cell + i * step] = mb_.u8NbAvail & which ? edge.as8IntraMode[i] : s8{-1};
-        };
-        fill(kNbTop, context_.ptTopMbNb->tBottom, 4, 1);
-        fill(kNbLeft, context_.ptLeftMbNb->tRight, 11, 8);
-
+        H264DecGetIntraNeighbourModes(context_, cache);
         const bool whole = mb_.u8Transform8x8Flag;
         u8* const kernelModes = motion_.tIntra.au8IntraKernelMode;
         for (u32 b = 0; b < 16; b += whole ? 4 : 1) {
@@ -141,9 +136,9 @@ class MacroblockParser {
                 std::memset(kernelModes + b, kernel, 4);
             }
         }
-        std::memcpy(record_.tBottom.as8IntraMode, cache + 36, 4);
+        std::memcpy(record_.tBottom.au8IntraPredMode, cache + 36, 4);
         for (s32 i = 0; i < 4; ++i)
-            record_.tRight.as8IntraMode[i] = cache[15 + 8 * i];
+            record_.tRight.au8IntraPredMode[i] = static_cast<u8>(cache[15 + 8 * i]);
         return true;
     }
 
@@ -159,16 +154,20 @@ class MacroblockParser {
         copy(context_.tPic.pu8PicU, context_.tPic.l32UVStride, 8);
         copy(context_.tPic.pu8PicV, context_.tPic.l32UVStride, 8);
 
+        H264DecSetPcmMBInfo();
+        return 0;
+    }
+
+    void H264DecSetPcmMBInfo() {
         SetType(kMbIntraPcm);
         mb_.u8Cbp = 0x2F;
         // For deblocking; the next mb_qp_delta counts from u8CurQp as before.
         SetQps(0, ChromaQp(context_, 0, 0), ChromaQp(context_, 1, 0));
-        context_.u8LastQpDelta = 0;
+        context_.s8MbQpDelta = 0;
         record_.u8CodedDCFlags = 7;
         StoreRecord(0);
-        std::memset(record_.tBottom.au8Nnz, 16, 8);
-        std::memset(record_.tRight.au8Nnz, 16, 8);
-        return 0;
+        std::memset(record_.tBottom.au8EdgeNnz, 16, 8);
+        std::memset(record_.tRight.au8EdgeNnz, 16, 8);
     }
 
     // ---- inter macroblocks ----
@@ -182,12 +181,12 @@ class MacroblockParser {
             return error;
         }
         record_.s8MbType = kMbSkip;
-        context_.u8LastQpDelta = 0;
+        context_.s8MbQpDelta = 0;
         StoreRecord(0);
         return 0;
     }
 
-    u32 ParseMotionP(u32 type) {
+    u32 PInterMB(u32 type) {
         switch (type) {
             case 0:
                 return ParseWhole(kL0);
@@ -200,11 +199,10 @@ class MacroblockParser {
         }
     }
 
-    u32 ParseMotionB(u32 type) {
+    u32 H264DecBInterMB(u32 type) {
         if (type == 0) {
             SetType(kMbDirect);
-            syntax_.BeginMotion();
-            smallParts_ = !context_.tSlice.u8Direct8x8InferenceFlag;
+            mb_.u8NoSubMbPartLess8x8 = context_.tSlice.u8Direct8x8InferenceFlag;
             return H264DecDirectMotion(context_, mb_.u8Split4x4);
         }
         if (type <= 3) return ParseWhole(static_cast<PartLists>(type));
@@ -214,36 +212,43 @@ class MacroblockParser {
                         : ParseHalves<PartShape::k16x8>(lists[0], lists[1]);
     }
 
-    // ref_idx of the partition that starts in a quadrant and covers `quadrants`.
-    u32 ReadRef(s32 list, u32 quadrant, u32 quadrants, s8& ref) {
+    // The partition's index in a list, which may need no bits. False when the list has no such entry.
+    [[gnu::always_inline]] bool ReadRef(s32 list, Partition part, PartLists lists, s8& ref) {
         const u32 active = list == 0 ? context_.tSlice.u8NumRefIdxL0Active : context_.tSlice.u8NumRefIdxL1Active;
+        if (!(lists >> list & 1)) {
+            ref = H264DEC_REF_NOT_USED;
+            syntax_.NoRefIdx(list, part);
+            return true;
+        }
         ref = 0;
-        if (active <= 1) return 0;
-        const u32 value = syntax_.RefIdx(list, quadrant);
-        const H264DecRefPicList& entries = list == 0 ? context_.tRefList0 : context_.tRefList1;
-        if (value >= static_cast<u32>(entries.l32RefCount)) return kErrors["ERR_VID_H264DEC_MAX_REF_NUM"];
+        if (active <= 1) return true;
+        const u32 value = syntax_.RefIdx(list, part);
         ref = static_cast<s8>(value);
-        syntax_.SetRef(list, quadrants, value > 0);
-        return 0;
+        return value < static_cast<u32>((list == 0 ? context_.tRefList0 : context_.tRefList1).l32RefCount);
     }
 
-    // Reads the difference of a partition; its size is in 4x4 blocks.
-    H264DecMv ReadMv(H264DecMv predicted, s32 list, u32 block, s32 width, s32 height) {
-        const H264DecMv difference = syntax_.Mvd(list, block, width, height);
+    // The partition's vector in a list: its difference from what predict() gives, or (0, 0) without a reference.
+    template <class Predict>
+    [[gnu::always_inline]] H264DecMv ReadMv(s32 list, Partition part, s8 ref, Predict predict) {
+        if (ref < 0) {
+            syntax_.NoMvd(list, part);
+            return {0, 0};
+        }
+        const H264DecMv predicted = predict(), difference = syntax_.Mvd(list, part);
         return {static_cast<s16>(predicted.x + difference.x), static_cast<s16>(predicted.y + difference.y)};
     }
 
-    u32 ParseWhole(PartLists lists) {
+    [[gnu::always_inline]] u32 ParseWhole(PartLists lists) {
+        constexpr Partition kWhole = {0, 0, 4, 4};
         SetType(static_cast<H264DecMbType>(lists));
         syntax_.BeginMotion();
-        s8 ref[2] = {H264DEC_REF_NOT_USED, H264DEC_REF_NOT_USED};
-        for (s32 list = 0; list < 2; ++list)
-            if (lists >> list & 1)
-                if (const u32 error = ReadRef(list, 0, 15, ref[list])) return error;
+        s8 ref[2];
+        if (!ReadRef(0, kWhole, lists, ref[0]) || !ReadRef(1, kWhole, lists, ref[1]))
+            return kErrors["ERR_VID_H264DEC_MAX_REF_NUM"];
+#pragma GCC unroll 2
         for (s32 list = 0; list < 2; ++list) {
-            H264DecMv mv = {0, 0};
-            if (lists >> list & 1) mv = ReadMv(H264DecNeighbourMvPred(context_, ref[list], list), list, 0, 4, 4);
-            StoreMotion<16>(context_, list, 0, mv, ref[list]);
+            const auto predict = [&] { return H264DecNeighbourMvPred(context_, ref[list], list); };
+            StoreMotion<16>(context_, list, 0, ReadMv(list, kWhole, ref[list], predict), ref[list]);
         }
         return 0;
     }
@@ -251,40 +256,35 @@ class MacroblockParser {
     template <PartShape kShape>
     u32 ParseHalves(PartLists lists0, PartLists lists1) {
         constexpr bool kWide = kShape == PartShape::k16x8;
-        constexpr s32 kWidth = kWide ? 4 : 2, kHeight = kWide ? 2 : 4;
-        constexpr u32 kSecond = kWide ? 8 : 4;  // first block of the second partition
-        constexpr u32 kQuadrants[2] = {kWide ? 3u : 5u, kWide ? 12u : 10u};
+        static constexpr Partition kFirst = kWide ? Partition{0, 0, 4, 2} : Partition{0, 0, 2, 4};
+        static constexpr Partition kSecond = kWide ? Partition{0, 2, 4, 2} : Partition{2, 0, 2, 4};
         constexpr u32 kBetween = kWide ? 20 : 13;  // cell of the first partition beside the second one
         SetType(kWide ? kMb16x8 : kMb8x16);
         syntax_.BeginMotion();
-        const PartLists lists[2] = {lists0, lists1};
-        s8 ref[2][2] = {{H264DEC_REF_NOT_USED, H264DEC_REF_NOT_USED}, {H264DEC_REF_NOT_USED, H264DEC_REF_NOT_USED}};
+        s8 ref[2][2];
         for (s32 list = 0; list < 2; ++list)
-            for (s32 part = 0; part < 2; ++part)
-                if (lists[part] >> list & 1)
-                    if (const u32 error = ReadRef(list, part * kSecond / 4, kQuadrants[part], ref[list][part]))
-                        return error;
+            if (!ReadRef(list, kFirst, lists0, ref[list][0]) || !ReadRef(list, kSecond, lists1, ref[list][1]))
+                return kErrors["ERR_VID_H264DEC_MAX_REF_NUM"];
 
         for (s32 list = 0; list < 2; ++list) {
-            H264DecMv mv[2] = {};
-            if ((lists0 | lists1) >> list & 1) {
-                H264DecMotionCache cache;
-                cache.as8RefIdx[H264DecCachePos[0]] = cache.as8RefIdx[kBetween] = ref[list][0];
-                cache.as8RefIdx[H264DecCachePos[kSecond]] = ref[list][1];
-                cache.as8RefIdx[24] = H264DEC_REF_UNAVAILABLE;
-                H264DecFillMotionCache(context_, cache, list);
-                if (lists0 >> list & 1)
-                    mv[0] = ReadMv(H264DecPredictMv(cache, 0, kWidth, kShape), list, 0, kWidth, kHeight);
-                cache.atMv[kBetween] = mv[0];
-                if (lists1 >> list & 1)
-                    mv[1] = ReadMv(H264DecPredictMv(cache, kSecond, kWidth, kShape), list, kSecond, kWidth, kHeight);
-            }
+            H264DecMotionCache cache;
+            cache.as8RefIdx[H264DecCachePos[0]] = cache.as8RefIdx[kBetween] = ref[list][0];
+            cache.as8RefIdx[H264DecCachePos[kSecond.FirstBlock()]] = ref[list][1];
+            if ((lists0 | lists1) >> list & 1) H264DecFillMotionCache(context_, cache, list);
+            H264DecMv mv[2];
+            mv[0] = ReadMv(list, kFirst, ref[list][0], [&] { return H264DecPredictMv(cache, kFirst, kShape); });
+            cache.atMv[kBetween] = mv[0];
+            mv[1] = ReadMv(list, kSecond, ref[list][1], [&] { return H264DecPredictMv(cache, kSecond, kShape); });
             for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
-                const s32 part = kQuadrants[1] >> quadrant & 1;
+                const u32 part = kWide ? quadrant / 2 : quadrant % 2;
                 StoreMotion<4>(context_, list, 4 * quadrant, mv[part], ref[list][part]);
             }
         }
         return 0;
+    }
+
+    static constexpr Partition Quadrant(s32 q) {
+        return {2 * (q % 2), 2 * (q / 2), 2, 2};
     }
 
     template <size_t kTypes>
@@ -305,54 +305,58 @@ class MacroblockParser {
             mb_.u8Split4x4 = static_cast<u8>(split & direct);
         }
         mb_.u8Split4x4 |= static_cast<u8>(small);
-        smallParts_ = small || (direct && !context_.tSlice.u8Direct8x8InferenceFlag);
+        mb_.u8NoSubMbPartLess8x8 = !small && (!direct || context_.tSlice.u8Direct8x8InferenceFlag);
         SetType(kMb8x8);
 
         const s32 listCount = context_.tSlice.u8SliceType == kSliceB ? 2 : 1;
         s8 ref[2][4];
-        std::memset(ref, H264DEC_REF_NOT_USED, sizeof(ref));
+        std::memset(ref, 0, sizeof(ref));
+        for (s32 list = 0; list < listCount && readRefs; ++list)
+            for (s32 q = 0; q < 4; ++q)
+                if (!ReadRef(list, Quadrant(q), sub[q].lists, ref[list][q]))
+                    return kErrors["ERR_VID_H264DEC_MAX_REF_NUM"];
         for (s32 list = 0; list < listCount; ++list)
-            for (u32 q = 0; q < 4; ++q)
-                if (sub[q].lists >> list & 1) {
-                    ref[list][q] = 0;
-                    if (!readRefs) continue;
-                    if (const u32 error = ReadRef(list, q, 1u << q, ref[list][q])) return error;
-                }
-        for (s32 list = 0; list < listCount; ++list)
-            ParseSubMotion(list, sub, ref[list]);
+            H264DecSubMbMotion(list, sub, ref[list]);
         if (listCount == 1) StoreMotion<16>(context_, 1, 0, {0, 0}, H264DEC_REF_NOT_USED);
         return 0;
     }
 
     // Vectors of one list, quadrant by quadrant. Direct quadrants have theirs in the motion record.
-    void ParseSubMotion(s32 list, const SubMbType (&sub)[4], const s8 (&ref)[4]) {
+    void H264DecSubMbMotion(s32 list, const SubMbType (&sub)[4], const s8 (&ref)[4]) {
         H264DecMotionCache cache;
         H264DecFillMotionCache(context_, cache, list);
-        cache.as8RefIdx[24] = H264DEC_REF_UNAVAILABLE;
-        for (u32 q = 0; q < 4; ++q) {
-            const u32 first = 4 * q;
+        for (s32 q = 0; q < 4; ++q) {
+            const u32 first = 4 * static_cast<u32>(q);
             if (sub[q].lists != kNoList) StoreMotion<4>(context_, list, first, {0, 0}, ref[q]);
             for (u32 b = first; b < first + 4; ++b) {
                 cache.as8RefIdx[H264DecCachePos[b]] = motion_.RefIdx(list)[b];
                 cache.atMv[H264DecCachePos[b]] = motion_.Mvs(list)[b];
             }
-            if (!(sub[q].lists >> list & 1)) continue;
-            const SubShape shape = sub[q].shape;
-            const u32 width = shape == SubShape::k8x8 || shape == SubShape::k8x4 ? 2 : 1;
-            const u32 height = shape == SubShape::k8x8 || shape == SubShape::k4x8 ? 2 : 1;
-            for (u32 y = 0; y < 2; y += height) {
-                for (u32 x = 0; x < 2; x += width) {
-                    const u32 block = first + 2 * y + x;
-                    const H264DecMv predicted =
-                        H264DecPredictMv(cache, static_cast<s32>(block), static_cast<s32>(width), PartShape::kOther);
-                    const H264DecMv mv =
-                        ReadMv(predicted, list, block, static_cast<s32>(width), static_cast<s32>(height));
-                    for (u32 i = 0; i < height; ++i)
-                        for (u32 j = 0; j < width; ++j) {
-                            StoreMotion<1>(context_, list, block + 2 * i + j, mv, ref[q]);
-                            cache.atMv[H264DecCachePos[block] + 8 * i + j] = mv;
-                        }
-                }
+            if (ref[q] < 0)
+                syntax_.NoMvd(list, Quadrant(q));
+            else if (sub[q].shape == SubShape::k8x8)
+                ParseSubPartitions<2, 2>(list, Quadrant(q), ref[q], cache);
+            else if (sub[q].shape == SubShape::k8x4)
+                ParseSubPartitions<2, 1>(list, Quadrant(q), ref[q], cache);
+            else if (sub[q].shape == SubShape::k4x8)
+                ParseSubPartitions<1, 2>(list, Quadrant(q), ref[q], cache);
+            else
+                ParseSubPartitions<1, 1>(list, Quadrant(q), ref[q], cache);
+        }
+    }
+
+    template <s32 kWidth, s32 kHeight>
+    void ParseSubPartitions(s32 list, Partition quadrant, s8 ref, H264DecMotionCache& cache) {
+        for (s32 y = quadrant.y; y < quadrant.y + 2; y += kHeight) {
+            for (s32 x = quadrant.x; x < quadrant.x + 2; x += kWidth) {
+                const Partition part = {x, y, kWidth, kHeight};
+                const H264DecMv mv =
+                    ReadMv(list, part, ref, [&] { return H264DecPredictMv(cache, part, PartShape::kOther); });
+                const s32 block = part.FirstBlock();
+                for (s32 i = 0; i < kHeight; ++i)
+                    for (s32 j = 0; j < kWidth; ++j)
+                        motion_.Mvs(list)[block + 2 * i + j] = cache.atMv[H264DecCachePos[block] + 8 * i + j] = mv;
+                context_.l32MaxMvY = std::max<s32>(context_.l32MaxMvY, mv.y);
             }
         }
     }
@@ -361,19 +365,20 @@ class MacroblockParser {
         const s32 pattern = syntax_.CodedBlockPattern(false);
         if (pattern < 0) return kErrors["ERR_VID_H264DEC_INTER_MB_CBP"];
         mb_.u8Cbp = static_cast<u8>(pattern);
-        if (pattern & 15 && context_.tSlice.u8Transform8x8ModeFlag && !smallParts_)
+        if (pattern & 15 && context_.tSlice.u8Transform8x8ModeFlag && mb_.u8NoSubMbPartLess8x8)
             mb_.u8Transform8x8Flag = syntax_.Transform8x8Flag();
         const u32 qpError =
             Syntax::kCabac ? kErrors["ERR_VID_H264DEC_INTRA_DELTA_QP"] : kErrors["ERR_VID_H264DEC_INTER_DELTA_QP"];
         if (const u32 error = ParseResidual(false, qpError)) return error;
         StoreRecord(0);
-        syntax_.EndMotion();
         return 0;
     }
 
     // ---- common parts ----
 
-    void SetType(H264DecMbType type) { mb_.s8MbType = record_.s8MbType = type; }
+    void SetType(H264DecMbType type) {
+        mb_.s8MbType = record_.s8MbType = type;
+    }
 
     void SetQps(u8 luma, u8 cb, u8 cr) {
         mb_.u8QpY = record_.u8QpY = luma;
@@ -384,12 +389,12 @@ class MacroblockParser {
     // mb_qp_delta and the coefficients; without a coded block only Intra 16x16 has them.
     u32 ParseResidual(bool always, u32 qpError) {
         if (!always && mb_.u8Cbp == 0) {
-            context_.u8LastQpDelta = 0;
+            context_.s8MbQpDelta = 0;
             return 0;
         }
         const s32 delta = syntax_.QpDelta();
         if (delta < -26 || delta > 25) return qpError;
-        context_.u8LastQpDelta = delta != 0;
+        context_.s8MbQpDelta = static_cast<s8>(delta);
         if (delta != 0) {
             SetCurrentQp(context_, (context_.u8CurQp + delta + 52) % 52);
             SetQps(context_.u8CurQp, context_.u8CurQpCb, context_.u8CurQpCr);
@@ -408,12 +413,12 @@ class MacroblockParser {
     }
 
     void StoreEdgeCounts() {
-        const u8* const cells = context_.au8NnzCache;
+        const s8* const cells = context_.as8NnzCache;
         static constexpr u8 kBottom[8] = {36, 37, 38, 39, 17, 18, 41, 42};
         static constexpr u8 kRight[8] = {15, 23, 31, 39, 10, 18, 34, 42};
         for (s32 i = 0; i < 8; ++i) {
-            record_.tBottom.au8Nnz[i] = cells[kBottom[i]];
-            record_.tRight.au8Nnz[i] = cells[kRight[i]];
+            record_.tBottom.au8EdgeNnz[i] = cells[kBottom[i]];
+            record_.tRight.au8EdgeNnz[i] = cells[kRight[i]];
         }
     }
 
@@ -422,7 +427,6 @@ class MacroblockParser {
     H264DecMbMotion& motion_;
     H264DecMbNbInfo& record_;
     Syntax syntax_;
-    bool smallParts_ = false;  // partitions below 8x8: no 8x8 transform
 };
 
 }  // namespace orv::h264dec

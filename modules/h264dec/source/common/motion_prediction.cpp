@@ -8,6 +8,7 @@ void H264DecFillMotionCache(const H264DecSliceContext& context, H264DecMotionCac
         cache.as8RefIdx[cell] = static_cast<s8>(motion.ref);
         cache.atMv[cell] = motion.mv;
     };
+    cache.as8RefIdx[24] = H264DEC_REF_UNAVAILABLE;
     fill(3, kNbTopLeft, kBottomRow[3]);
     fill(8, kNbTopRight, kBottomRow[0]);
     for (s32 i = 0; i < 4; ++i) {

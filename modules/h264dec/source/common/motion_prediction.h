@@ -11,10 +11,17 @@ namespace orv::h264dec {
 
 // Reference indices and vectors of one list around the current macroblock, in the layout of H264DecCachePos. Cell 3
 // holds the block above left, cell 8 the one above right of the macroblock. Cell 24 stands for blocks to the right that
-// are decoded later: whoever predicts 16x8 or 8x8 partitions sets it to H264DEC_REF_UNAVAILABLE.
+// are decoded later.
 struct H264DecMotionCache {
     s8 as8RefIdx[40];
     H264DecMv atMv[40];
+};
+
+// A part of a macroblock that has one vector a list, in 4x4 blocks.
+struct Partition {
+    s32 x, y, width, height;
+
+    constexpr s32 FirstBlock() const { return 8 * (y / 2) + 4 * (x / 2) + 2 * (y % 2) + x % 2; }
 };
 
 struct NeighbourMotion {
@@ -38,7 +45,7 @@ template <s32 kBlocks>
 // One block of a neighbouring macroblock.
 inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, H264DecNeighbour which, s32 list, s32 block) {
     if (!(context.u8MbAvail & which)) return {H264DEC_REF_UNAVAILABLE, {0, 0}};
-    const s32 above = -context.tPic.l32MotionPitch;
+    const s32 above = -context.tPic.l32MotionStorePitch;
     const s32 record = which == kNbLeft ? -1 : which == kNbTop ? above : which == kNbTopRight ? above + 1 : above - 1;
     const H264DecMbMotion& motion = context.ptMBInfo->ptMotion[record];
     return {motion.RefIdx(list)[block], motion.Mvs(list)[block]};
@@ -75,14 +82,14 @@ inline H264DecMv H264DecNeighbourMvPred(const H264DecSliceContext& context, s32 
     return MedianPrediction(n.a, n.b, n.c, ref);
 }
 
-// Fills the cells of a cache that belong to neighbouring macroblocks.
+// Fills the cells of a cache that lie outside the macroblock.
 void H264DecFillMotionCache(const H264DecSliceContext& context, H264DecMotionCache& cache, s32 list);
 
 enum class PartShape { k16x8, k8x16, kOther };
 
-// Predictor of the partition that starts at a 4x4 block and is `width` blocks wide. Its own reference index stands in
-// the cache already.
-inline H264DecMv H264DecPredictMv(const H264DecMotionCache& cache, s32 block, s32 width, PartShape shape) {
+// Predictor of a partition, whose own reference index stands in the cache already.
+inline H264DecMv H264DecPredictMv(const H264DecMotionCache& cache, Partition part, PartShape shape) {
+    const s32 block = part.FirstBlock(), width = part.width;
     const auto at = [&](s32 cell) { return NeighbourMotion{cache.as8RefIdx[cell], cache.atMv[cell]}; };
     const s32 cell = H264DecCachePos[block];
     const s32 ref = cache.as8RefIdx[cell];

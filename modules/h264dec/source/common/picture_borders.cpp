@@ -3,7 +3,7 @@
 
 namespace orv::h264dec {
 
-void H264DecExtendBorderRow(const H264DecPictureState& picture, s32 mbRow) {
+void H264DecExtendMBBorder(const H264DecPictureState& picture, s32 mbRow) {
     // Deblocking the next macroblock row changes up to three luma lines and one chroma line of this one.
     constexpr s32 kUnfinished = 4;
     const s32 width = 16 * picture.u16PicWidthInMbs, height = 16 * picture.u16PicHeightInMbs;

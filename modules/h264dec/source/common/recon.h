@@ -14,6 +14,6 @@ u32 H264DecReconInter(H264DecSliceContext& context);  // 0 or an error code
 
 // Prolongs the edge samples of the lines that are final after macroblock row `mbRow` into the borders, and the rows of
 // the validity map.
-void H264DecExtendBorderRow(const H264DecPictureState& picture, s32 mbRow);
+void H264DecExtendMBBorder(const H264DecPictureState& picture, s32 mbRow);
 
 }  // namespace orv::h264dec

@@ -97,9 +97,9 @@ void PredictFromList(const H264DecSliceContext& context, const H264DecRefPicEntr
     if (picture.pu8ValidMap) CopyValidity(context, ref, from, part, kWidth, second);
 
     s32 chromaY = from.y >> 1;
-    if (picture.u8PicStructure != kFrame && ref.u8RefStruct != picture.u8PicStructure) {
+    if (picture.l32CurPicStruct != kFrame && ref.u8RefStruct != picture.l32CurPicStruct) {
         // Chroma lines of the two fields lie a quarter of a line apart from where their luma lines are.
-        mv.y = static_cast<s16>(mv.y + (picture.u8PicStructure == kTopField ? -2 : 2));
+        mv.y = static_cast<s16>(mv.y + (picture.l32CurPicStruct == kTopField ? -2 : 2));
         chromaY = Clip3(-9, 8 * picture.u16PicHeightInMbs, 8 * context.u16MbY + part.y / 2 + (mv.y >> 3));
     }
     PredictChroma<kWidth / 2>(ref, chromaY * ptrdiff_t{ref.l32RefUVStride} + (from.x >> 1), mv, part.height / 2, to);
@@ -204,10 +204,10 @@ void SummariseMotion(H264DecSliceContext& context) {
     const H264DecMBInfo& mb = *context.ptMBInfo;
     const H264DecMbMotion& motion = *mb.ptMotion;
     const auto limited = [](s32 mv, s32 position, s32 size) { return Clip3(-position - 16, size - position, mv / 4); };
-    const bool frame = context.tPic.u8PicStructure == kFrame;
+    const bool frame = context.tPic.l32CurPicStruct == kFrame;
     const s32 width = 16 * context.tPic.u16PicWidthInMbs, height = (frame ? 16 : 32) * context.tPic.u16PicHeightInMbs;
     s32 x = 0, y = 0, blocks = 0;
-    bool onlyL0 = true;
+    bool onlyL0 = context.tSlice.u8SliceType != kSliceB || mb.s8MbType <= kMb16x16Bi;
     for (s32 b = 0; b < 16; b += mb.u8Split4x4 >> b / 4 & 1 ? 1 : 4, ++blocks) {
         const H264DecMv mv = motion.as8RefIdxL0[b] >= 0 ? motion.atMvL0[b] : motion.atMvL1[b];
         x += limited(mv.x, 16 * context.u16MbX, width);

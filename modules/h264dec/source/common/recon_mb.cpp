@@ -70,7 +70,7 @@ u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType) {
     H264DecDspTable.H264DecSaveMBNeighbour(context, nextMbType);
     if (context.tSlice.u8DisableDeblock != 1) H264DecDspTable.H264DecDeblockMB(context);
     if (picture.u8NalRefIdc && context.u16MbX == picture.u16PicWidthInMbs - 1)
-        H264DecExtendBorderRow(picture, context.u16MbY);
+        H264DecExtendMBBorder(picture, context.u16MbY);
     return 0;
 }
 

@@ -5,12 +5,12 @@
 namespace orv::h264dec {
 
 void FillNnzCache(H264DecSliceContext& context, u8 missing) {
-    u8* const cells = context.au8NnzCache;
-    std::memset(cells, 0, sizeof(context.au8NnzCache));
+    s8* const cells = context.as8NnzCache;
+    std::memset(cells, 0, sizeof(context.as8NnzCache));
     u8 none[8];
     std::memset(none, missing, 8);
-    const u8* const top = context.u8MbAvail & kNbTop ? context.ptTopMbNb->tBottom.au8Nnz : none;
-    const u8* const left = context.u8MbAvail & kNbLeft ? context.ptLeftMbNb->tRight.au8Nnz : none;
+    const u8* const top = context.u8MbAvail & kNbTop ? context.ptTopMbNb->tBottom.au8EdgeNnz : none;
+    const u8* const left = context.u8MbAvail & kNbLeft ? context.ptLeftMbNb->tRight.au8EdgeNnz : none;
     std::memcpy(cells + 4, top, 4);
     std::memcpy(cells + 1, top + 4, 2);
     std::memcpy(cells + 25, top + 6, 2);

@@ -22,6 +22,9 @@ constexpr std::array<std::array<u8, kSize * kSize>, 2> ColumnScans(const u8* fie
 inline constexpr auto H264DecScan4x4 = ColumnScans<4>(h264::kFieldScan4x4, h264::kZigzag4x4);
 inline constexpr auto H264DecScan8x8 = ColumnScans<8>(h264::kFieldScan8x8, h264::kZigzag8x8);
 
+// The same scans in raster order, for the DC block of Intra 16x16.
+inline constexpr const u8* H264DecDCScan4x4[2] = {h264::kFieldScan4x4, h264::kZigzag4x4};
+
 // Scales the levels of 4x4 (shift 4) or 8x8 blocks (shift 6). Sums of damaged streams may wrap.
 struct LevelScaler {
     const u16* scale;  // by storage index
@@ -42,9 +45,12 @@ inline LevelScaler LumaScaler4x4(const H264DecSliceContext& context, bool intra,
 inline LevelScaler LumaScaler8x8(const H264DecSliceContext& context, bool intra, s32 qp) {
     return {context.tScale.au16LevelScale8x8[intra ? 0 : 1][qp % 6], static_cast<u32>(qp) / 6};
 }
-// `plane` is 0 for Cb and 1 for Cr, `qp` the chroma quantiser.
-inline LevelScaler ChromaScaler(const H264DecSliceContext& context, bool intra, s32 plane, s32 qp) {
-    return {context.tScale.au16LevelScale4x4[(intra ? kIntraCb : kInterCb) + plane][qp % 6], static_cast<u32>(qp) / 6};
+using ChromaScalers = std::array<LevelScaler, 2>;  // Cb, Cr
+inline ChromaScalers ChromaScalersOf(const H264DecSliceContext& context, bool intra) {
+    const auto scaler = [&](s32 plane, u32 qp) {
+        return LevelScaler{context.tScale.au16LevelScale4x4[(intra ? kIntraCb : kInterCb) + plane][qp % 6], qp / 6};
+    };
+    return {scaler(0, context.ptMBInfo->u8QpCb), scaler(1, context.ptMBInfo->u8QpCr)};
 }
 
 // Chroma quantiser of a luma one; `plane` is 0 for Cb and 1 for Cr.

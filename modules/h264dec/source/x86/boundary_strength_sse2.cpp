@@ -35,7 +35,7 @@ MvLine LastLine(const H264DecMv* mvs) {
 class MvLimits {
  public:
     explicit MvLimits(const H264DecSliceContext& context)
-        : limit_(_mm_set1_epi32(context.tPic.u8PicStructure == kFrame ? 0x00030003 : 0x00010003)),
+        : limit_(_mm_set1_epi32(context.tPic.l32CurPicStruct == kFrame ? 0x00030003 : 0x00010003)),
           range_(_mm_add_epi16(limit_, limit_)) {}
 
     // Two words for each block, 0 where its vectors lie within the limits.
@@ -145,7 +145,7 @@ bool DirectionStrengths(const H264DecSliceContext& context, const H264DecMbNbInf
     const Vector edges = mb.u8Transform8x8Flag ? _mm_setr_epi32(-1, 0, -1, 0) : _mm_set1_epi8(-1);
     simd::Store16(strengths, _mm_and_si128(_mm_max_epu8(two, moved), edges));
     if (!beside) {
-        const bool strong = kVertical || context.tPic.u8PicStructure == kFrame;
+        const bool strong = kVertical || context.tPic.l32CurPicStruct == kFrame;
         std::memset(strengths, !neighbour ? 0 : strong ? 4 : 3, 4);
     }
     return true;
@@ -158,7 +158,7 @@ bool StillStrengths(const H264DecSliceContext& context, const EdgeNeighbours& ne
     H264DecMBInfo& mb = *context.ptMBInfo;
     const H264DecMbMotion& motion = *mb.ptMotion;
     const H264DecMbMotion& left = mb.ptMotion[-1];
-    const H264DecMbMotion& top = mb.ptMotion[-context.tPic.l32MotionPitch];
+    const H264DecMbMotion& top = mb.ptMotion[-context.tPic.l32MotionStorePitch];
     const MvLimits limits(context);
     RefComparison<kB> refs;
     const u32 differLeft = refs.Differ(left, 1, motion, 0) | refs.Differ(left, 3, motion, 0) << 16;
@@ -193,14 +193,14 @@ bool InterStrengths(const H264DecSliceContext& context, const EdgeNeighbours& ne
     if (mb.s8MbType <= kMb16x16Bi && !mb.u16LumaCodedFlags && isInter(neighbours.left) && isInter(neighbours.top))
         return StillStrengths<kB>(context, neighbours);
     return DirectionStrengths<true, kB>(context, neighbours.left, -1, mb.au8BsVer) &&
-           DirectionStrengths<false, kB>(context, neighbours.top, -context.tPic.l32MotionPitch, mb.au8BsHor);
+           DirectionStrengths<false, kB>(context, neighbours.top, -context.tPic.l32MotionStorePitch, mb.au8BsHor);
 }
 
 void IntraStrengths(const H264DecSliceContext& context, const EdgeNeighbours& neighbours) {
     H264DecMBInfo& mb = *context.ptMBInfo;
     const Vector inner = mb.u8Transform8x8Flag ? _mm_setr_epi32(0, 0, 0x03030303, 0)
                                                : _mm_setr_epi32(0, 0x03030303, 0x03030303, 0x03030303);
-    const s32 top = context.tPic.u8PicStructure == kFrame ? 0x04040404 : 0x03030303;
+    const s32 top = context.tPic.l32CurPicStruct == kFrame ? 0x04040404 : 0x03030303;
     simd::Store16(mb.au8BsVer, _mm_or_si128(inner, _mm_cvtsi32_si128(neighbours.left ? 0x04040404 : 0)));
     simd::Store16(mb.au8BsHor, _mm_or_si128(inner, _mm_cvtsi32_si128(neighbours.top ? top : 0)));
 }

@@ -15,7 +15,7 @@ u32 ReadSei(H264DecMTDecoder& decoder, const VidNalRecord& record, H264DecAccess
 }
 
 u32 ReadSps(H264DecMTDecoder& decoder, const VidNalRecord& record) {
-    H264DecBitReader reader = H264DecReadUnit(record);
+    H264DecBitReader reader = H264DecBitReaderInit(record);
     reader.Bits(8);
     if (const u32 error = H264DecDecodeSPS(reader, decoder.tSets)) return error;
     DecOutputNoteSequence(decoder.tOutput);
@@ -23,14 +23,14 @@ u32 ReadSps(H264DecMTDecoder& decoder, const VidNalRecord& record) {
 }
 
 u32 ReadPps(H264DecMTDecoder& decoder, const VidNalRecord& record) {
-    H264DecBitReader reader = H264DecReadUnit(record);
+    H264DecBitReader reader = H264DecBitReaderInit(record);
     reader.Bits(8);
     return H264DecDecodePPS(reader, decoder.tSets);
 }
 
 // Returns true when the slice belongs to the next picture.
 bool ReadSlice(const H264DecParamSets& sets, const VidNalRecord& record, H264DecAccessUnit& unit, u32& status) {
-    H264DecBitReader reader = H264DecReadUnit(record);
+    H264DecBitReader reader = H264DecBitReaderInit(record);
     H264DecSliceState slice = {};
     const u32 id = H264DecReadSliceStart(reader, slice).u32PicParameterSetId;
     if (id >= kMaxPps || !sets.atPps[id].u8Valid) {

@@ -36,13 +36,13 @@ void H264DecConcealUpTo(H264DecSubDecoder& sub, s32 end) {
     s32& address = sub.tContext.l32CurMbAddr;
     if (address >= end) return;
     const H264DecFrameStore* const substitute = AwaitSubstitute(sub);
-    const H264DecPlanes from = substitute ? H264DecPlanesOf(*substitute, picture.u8PicStructure) : H264DecPlanes{};
+    const H264DecPlanes from = substitute ? H264DecPlanesOf(*substitute, picture.l32CurPicStruct) : H264DecPlanes{};
     for (; address < end; ++address) {
         const s32 x = address % picture.u16PicWidthInMbs, y = address / picture.u16PicWidthInMbs;
         ConcealBlock(picture.pu8PicY, from.pu8Y, picture.l32YStride, x, y, 16);
         ConcealBlock(picture.pu8PicU, from.pu8U, picture.l32UVStride, x, y, 8);
         ConcealBlock(picture.pu8PicV, from.pu8V, picture.l32UVStride, x, y, 8);
-        H264DecMbMotion& motion = picture.ptMotion[ptrdiff_t{y} * picture.l32MotionPitch + x] = {};
+        H264DecMbMotion& motion = picture.ptMotionStore[ptrdiff_t{y} * picture.l32MotionStorePitch + x] = {};
         std::fill_n(motion.as8RefIdxL0, 16, s8{H264DEC_REF_NOT_USED});
         std::fill_n(motion.as8RefIdxL1, 16, s8{H264DEC_REF_NOT_USED});
         // The next slice filters its edges against this.
@@ -50,7 +50,7 @@ void H264DecConcealUpTo(H264DecSubDecoder& sub, s32 end) {
         neighbour.s8MbType = kMbIntra16x16;
         neighbour.u16SliceNum = kNoSlice;
         if (picture.ptMbInfoOut) picture.ptMbInfoOut[address] = {};
-        if (x + 1 == picture.u16PicWidthInMbs) H264DecExtendBorderRow(picture, y);
+        if (x + 1 == picture.u16PicWidthInMbs) H264DecExtendMBBorder(picture, y);
     }
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <utility>
 
@@ -7,6 +8,18 @@
 
 namespace orv::h264dec {
 namespace {
+
+enum Warning { kDirectRefMissing, kLongTermFrameMissing, kLongTermFieldMissing };
+
+// A stream can give cause in every picture, so an instance prints each line only once.
+void Warn(H264DecMTDecoder& decoder, Warning warning) {
+    static constexpr const char* kLines[] = {"temporal direct error: colocated block has ref that is unavailable!",
+                                             "Warning: reference frame for long term marking not found",
+                                             "Warning: reference field for long term marking not found"};
+    if (decoder.u8Warned >> warning & 1) return;
+    decoder.u8Warned |= static_cast<u8>(1 << warning);
+    std::puts(kLines[warning]);
+}
 
 // Takes the stores that a picture in flight needs (1), or gives them back (-1).
 void HoldStores(const H264DecSubDecoder& sub, s32 change) {
@@ -18,6 +31,7 @@ void HoldStores(const H264DecSubDecoder& sub, s32 change) {
 void H264DecExitDecAccessUnit(H264DecMTDecoder& decoder, const H264DecSubDecoder& sub) {
     HoldStores(sub, -1);
     sub.ptStore->s64ValidPixels += sub.s64ValidPixels;
+    if (sub.tContext.u8DirectRefMissing) Warn(decoder, kDirectRefMissing);
     decoder.tOrder.Judge(sub.tOutcome);
 }
 
@@ -56,7 +70,7 @@ u32 ReadFirstHeader(H264DecSubDecoder& sub) {
     VidNalWalk walk(sub.pu8Records, sub.l32RecordBytes);
     for (VidNalRecord unit; walk.Next(unit);) {
         if (!H264DecIsSlice(unit)) continue;
-        H264DecBitReader reader = H264DecReadUnit(unit);
+        H264DecBitReader reader = H264DecBitReaderInit(unit);
         status = H264DecDecodeSliceHeader(reader, sub.tSps, sub.tPps, sub.tSlice, sub.tContext.tWeights);
         if (status == 0) break;
     }
@@ -66,7 +80,7 @@ u32 ReadFirstHeader(H264DecSubDecoder& sub) {
 // The store that waits for this picture as its second field, or null.
 H264DecFrameStore* FindFirstField(H264DecMTDecoder& decoder, const H264DecSliceState& slice) {
     H264DecFrameStore* store = decoder.tDpb.ptSecondField;
-    const bool fits = store && (store->u8Fields ^ kFrame) == slice.u8PicStructure &&
+    const bool fits = store && (store->u8Fields ^ kFrame) == slice.l32PicStructure &&
                       decoder.l32PrevFrameNum == slice.l32FrameNum &&
                       (!slice.u8IdrFlag || decoder.u32PrevIdrPicId == slice.u32IdrPicId);
     if (fits) return store;
@@ -86,7 +100,7 @@ H264DecFrameStore* TakeStore(H264DecMTDecoder& decoder) {
 
 // A private unit announces a frame of which only the upper half was coded. It counts for small pictures alone.
 bool IsHalfHeight(const H264DecAccessUnit& unit, const H264DecSliceState& slice) {
-    return unit.u8PrivateUnit && slice.u8PicStructure == kFrame &&
+    return unit.u8PrivateUnit && slice.l32PicStructure == kFrame &&
            (unit.tSps.l32Width <= 720 || unit.tSps.l32Height <= 576) && unit.tSps.l32Height % 32 == 0;
 }
 
@@ -98,9 +112,9 @@ void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccess
     store.u8Waiting = 1;
     store.u8Fields = 0;
     store.u8HalfHeight = IsHalfHeight(unit, sub.tSlice);
-    store.u8Borders = sub.tSlice.u8PicStructure != kFrame ? kFieldBorders
-                      : store.u8HalfHeight                ? kHalfBorders
-                                                          : kFrameBorders;
+    store.u8Borders = sub.tSlice.l32PicStructure != kFrame ? kFieldBorders
+                      : store.u8HalfHeight                 ? kHalfBorders
+                                                           : kFrameBorders;
     store.u8PictureType = kPictureTypes[sub.tSlice.tParams.u8SliceType];
     store.s64ValidPixels = 0;
     store.u32UserValue = userValue;
@@ -108,7 +122,7 @@ void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccess
     store.l32CropTop = sps.l32CropTop;
     store.l32CropWidth = sps.CroppedWidth();
     store.l32CropHeight = sps.CroppedHeight();
-    store.u8StackedFields = sub.tSlice.u8PicStructure == kFrame &&
+    store.u8StackedFields = sub.tSlice.l32PicStructure == kFrame &&
                             DecOutputIsStacked(decoder.tOutput, store.l32CropWidth, store.l32CropHeight);
     for (RowProgress& rows : store.atRows)
         rows.Restart();
@@ -116,7 +130,7 @@ void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccess
 
 void H264DecInitCurrentPicture(const H264DecPoc& poc, const VidDecInput& input, H264DecSubDecoder& sub) {
     const H264DecGeometry& geometry = sub.ptStore->tGeometry;
-    const u8 structure = sub.tSlice.u8PicStructure;
+    const u8 structure = sub.tSlice.l32PicStructure;
     const H264DecPlanes planes = H264DecPlanesOf(*sub.ptStore, structure);
     H264DecPictureState& picture = sub.tContext.tPic;
     picture.pu8PicY = planes.pu8Y;
@@ -125,16 +139,16 @@ void H264DecInitCurrentPicture(const H264DecPoc& poc, const VidDecInput& input, 
     picture.l32YStride = planes.l32YStride;
     picture.l32UVStride = planes.l32UVStride;
     picture.pu8ValidMap = planes.pu8ValidMap;
-    picture.ptMotion = planes.ptMotion;
-    picture.l32MotionPitch = planes.l32MotionPitch;
+    picture.ptMotionStore = planes.ptMotion;
+    picture.l32MotionStorePitch = planes.l32MotionPitch;
     picture.u16PicWidthInMbs = static_cast<u16>(geometry.l32Width / 16);
     const bool half = structure != kFrame || sub.ptStore->u8HalfHeight;
     picture.u16PicHeightInMbs = static_cast<u16>(geometry.l32Height / (half ? 32 : 16));
     picture.l32MbCount = picture.u16PicWidthInMbs * picture.u16PicHeightInMbs;
     picture.l32CurPoc = poc.l32PicOrderCnt;
-    picture.u8PicStructure = structure;
+    picture.l32CurPicStruct = structure;
     picture.u8NalRefIdc = sub.tSlice.u8NalRefIdc;
-    picture.u8DeblockChroma = (input.u32Flags & VID_DECFLAG_NO_OUTPUT) == 0;
+    picture.l32DeblockChroma = (input.u32Flags & VID_DECFLAG_NO_OUTPUT) == 0;
     // The information of a bottom field follows that of the top field.
     picture.ptMbInfoOut =
         input.u8MbInfo ? sub.ptStore->ptMbInfo + (structure == kBottomField ? picture.l32MbCount : 0) : nullptr;
@@ -154,7 +168,7 @@ void H264DecRepadFrameStores(H264DecMTDecoder& decoder, H264DecBorders borders) 
             H264DecCopyStore(*store, *copy);
             store = copy;
         }
-        H264DecFitBorders(*store, borders);
+        H264DecExtendBorderRow(*store, borders);
     }
 }
 
@@ -190,8 +204,8 @@ u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, con
     if (!secondField) store->s64OutputKey = poc.s64OutputKey;
     if (unit.l32RecoveryFrameCnt != kNoRecovery)
         decoder.l32RecoveryFrameNum = (unit.l32RecoveryFrameCnt + slice.l32FrameNum) % maxFrameNum;
-    store->u8Fields |= slice.u8PicStructure;
-    dpb.ptSecondField = store->u8Fields == kFrame ? nullptr : store;
+    store->u8Fields |= slice.l32PicStructure;
+    dpb.ptSecondField = store->u8Fields == H264DEC_PIC_COMPLETE ? nullptr : store;
     decoder.l32PrevFrameNum = slice.RestartsCounts() ? 0 : slice.l32FrameNum;
     decoder.u32PrevIdrPicId = slice.u8IdrFlag ? slice.u32IdrPicId : kNoIdrPicture;
 
@@ -202,7 +216,7 @@ u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, con
         .l32OutputDelay = sub.tSps.u8ProfileIdc == 66 ? 0 : kOutputDelay,
         .u8Idr = unit.tFirst.u8IdrFlag,
         .u8KeyPicture = slice.tParams.u8SliceType == kSliceI || slice.l32FrameNum == decoder.l32RecoveryFrameNum,
-        .u8EndsFrame = store->u8Fields == kFrame};
+        .u8EndsFrame = store->u8Fields == H264DEC_PIC_COMPLETE};
     sub.ptStore = store;
     sub.tRefs = dpb.tRefs;
     HoldStores(sub, 1);
@@ -210,7 +224,8 @@ u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, con
 
     if (slice.RestartsCounts()) H264DecRestartPOC(slice, poc, decoder.tPoc);
     if (slice.u8NalRefIdc != 0) {
-        H264DecRefPicMarking(dpb.tRefs, sub.tSps, slice, poc, store);
+        if (!H264DecRefPicMarking(dpb.tRefs, sub.tSps, slice, poc, store))
+            Warn(decoder, slice.l32PicStructure == kFrame ? kLongTermFrameMissing : kLongTermFieldMissing);
         decoder.l32PrevRefFrameNum = decoder.l32PrevFrameNum;
     }
     return 0;

@@ -54,22 +54,37 @@ class Memory {
         H264DecMTDecoder* const decoder = Record(instance);
         u8* none = nullptr;
         plan_.Block(decoder ? decoder->pu8Records : none, config.l32BufferBytes);
+        NameFailure(kErrors["ERR_VID_H264DEC_SLOWMEM_PERSIST_MT_BSBUF"]);
         const s32 subDecoders = config.u8Threaded ? config.l32Threads + 1 : 1;
         for (s32 i = 0; i < subDecoders; ++i) {
             H264DecSubDecoder* noSub = nullptr;
-            H264DecSubDecoder* const sub = Record(decoder ? decoder->aptSub[i] : noSub);
-            H264DecPlanSliceContext(plan_, sub ? &sub->tContext : nullptr, config.l32CodedWidth / 16);
-            if (config.u8Threaded) plan_.Block(sub ? sub->pu8Buffer : none, config.l32BufferBytes);
+            SubDecoder(config, decoder ? decoder->aptSub[i] : noSub);
         }
-        if (config.l32DeinterlaceWidth != 0)
-            DecOutputPlan(plan_, decoder ? &decoder->tOutput : nullptr, config.l32DeinterlaceWidth,
-                          config.l32DeinterlaceHeight);
+        if (config.l32DeinterlaceWidth == 0) return;
+        DecOutputPlan(plan_, decoder ? &decoder->tOutput : nullptr, config.l32DeinterlaceWidth,
+                      config.l32DeinterlaceHeight);
+        NameFailure(decoder && decoder->tOutput.pu8DiLineBuf ? kErrors["ERR_VID_H264DEC_SLOW_MEM_DI_PREFIELD_BUF"]
+                                                             : kErrors["ERR_VID_H264DEC_SLOWMEM_PERSIST_DI_TMPBUF"]);
     }
 
     s64 Bytes() const { return plan_.Bytes(); }
-    bool Failed() const { return plan_.Failed(); }
+    u32 Error() const { return error_; }  // names the first block that could not be had
 
  private:
+    void SubDecoder(const H264DecConfig& config, H264DecSubDecoder*& slot) {
+        H264DecSubDecoder* const sub = Record(slot);
+        NameFailure(kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_PTDECODER"]);
+        H264DecPlanSliceContext(plan_, sub ? &sub->tContext : nullptr, config.l32CodedWidth / 16);
+        NameFailure(kErrors["ERR_VID_H264DEC_FASTMEM_SCRATCH"]);
+        u8* none = nullptr;
+        if (config.u8Threaded) plan_.Block(sub ? sub->pu8Buffer : none, config.l32BufferBytes);
+        NameFailure(kErrors["ERR_VID_H264DEC_SLOW_MEM_PU8Y"]);
+    }
+
+    void NameFailure(u32 error) {
+        if (plan_.Failed() && error_ == 0) error_ = error;
+    }
+
     template <class T>
     T* Record(T*& record) {
         T* const old = record;
@@ -80,6 +95,7 @@ class Memory {
 
     Use use_;
     MemoryPlan plan_;
+    u32 error_ = 0;
 };
 
 void H264DecoderThreadProc(void* member) {
@@ -128,7 +144,7 @@ u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     if (!decoder) return kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_MTDECODER"];
     decoder->ptManager = manager;
     decoder->tConfig = config;
-    const u32 error = memory.Failed() ? kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_PTDECODER"] : Start(*param, *decoder);
+    const u32 error = memory.Error() ? memory.Error() : Start(*param, *decoder);
     if (error) {
         H264DecoderClose(decoder);
         return error;

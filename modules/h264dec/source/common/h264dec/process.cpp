@@ -57,7 +57,7 @@ void DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
 void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore& store, VidDecOutput& output) {
     if (store.u8Borders == kHalfBorders) {
         H264DecDrain(decoder);
-        H264DecFitBorders(store, kFrameBorders);
+        H264DecExtendBorderRow(store, kFrameBorders);
     }
     H264DecVopOutput(decoder, store, input, output);
     DecOutputTellValidArea(decoder.tOutput, store.s64ValidPixels,

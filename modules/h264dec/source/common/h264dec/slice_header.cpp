@@ -11,17 +11,17 @@ constexpr u32 kMaxActiveRefs = 31;
 constexpr u32 kMaxLongTermFrames = 16;
 
 u32 ReadPicStructure(H264DecBitReader& reader, const H264DecSPS& sps, H264DecSliceState& slice) {
-    slice.u8PicStructure = kFrame;
+    slice.l32PicStructure = kFrame;
     if (sps.u8FrameMbsOnlyFlag) return 0;
     if (reader.Flag())
-        slice.u8PicStructure = reader.Flag() ? kBottomField : kTopField;
+        slice.l32PicStructure = reader.Flag() ? kBottomField : kTopField;
     else if (sps.u8MbAdaptiveFrameFieldFlag)
         return kErrors["VID_H264DEC_MBAFF_NOT_SUPPORT"];
     return 0;
 }
 
 void ReadPicOrderCnt(H264DecBitReader& reader, const H264DecSPS& sps, const H264DecPPS& pps, H264DecSliceState& slice) {
-    const bool both = pps.u8BottomFieldPicOrderInFramePresentFlag && slice.u8PicStructure == kFrame;
+    const bool both = pps.u8BottomFieldPicOrderInFramePresentFlag && slice.l32PicStructure == kFrame;
     slice.l32PicOrderCntLsb = slice.l32DeltaPicOrderCntBottom = 0;
     slice.al32DeltaPicOrderCnt[0] = slice.al32DeltaPicOrderCnt[1] = 0;
     if (sps.u8PicOrderCntType == 0) {
@@ -47,17 +47,18 @@ u32 ReadActiveRefs(H264DecBitReader& reader, const H264DecPPS& pps, H264DecSlice
     return 0;
 }
 
-// Returns false when the list does not end in time.
-bool ReadListOps(H264DecBitReader& reader, H264DecListOp (&ops)[kMaxListOps]) {
-    ops[0].u32ModificationOfPicNumsIdc = 3;
+// Returns false when the list does not end in time. An unknown operation ends list 0 and is passed over in list 1.
+bool ReadListOps(H264DecBitReader& reader, s32 list, H264DecSliceState& slice) {
     if (!reader.Flag()) return true;
-    for (H264DecListOp& op : ops) {
-        op.u32ModificationOfPicNumsIdc = reader.Ue();
-        if (op.u32ModificationOfPicNumsIdc >= 3) {
-            op.u32ModificationOfPicNumsIdc = 3;
+    H264DecListOp* op = slice.atListOps[list];
+    for (s32 i = 0; i < kMaxListOps; ++i) {
+        const u32 idc = reader.Ue();
+        if (idc < 3) {
+            *op++ = {idc, reader.Ue()};
+        } else if (idc == 3 || list == 0) {
+            op->u32ModificationOfPicNumsIdc = 3;
             return true;
         }
-        op.u32Value = reader.Ue();
     }
     return false;
 }
@@ -65,9 +66,8 @@ bool ReadListOps(H264DecBitReader& reader, H264DecListOp (&ops)[kMaxListOps]) {
 u32 H264DecRefPicListModification(H264DecBitReader& reader, H264DecSliceState& slice) {
     slice.atListOps[0][0].u32ModificationOfPicNumsIdc = slice.atListOps[1][0].u32ModificationOfPicNumsIdc = 3;
     if (slice.tParams.u8SliceType == kSliceI) return 0;
-    if (!ReadListOps(reader, slice.atListOps[0]))
-        return kErrors["ERR_VID_H264DEC_SLICE_REF_PIC_LIST_REORDERING_FLAG_L0"];
-    if (slice.tParams.u8SliceType == kSliceB && !ReadListOps(reader, slice.atListOps[1]))
+    if (!ReadListOps(reader, 0, slice)) return kErrors["ERR_VID_H264DEC_SLICE_REF_PIC_LIST_REORDERING_FLAG_L0"];
+    if (slice.tParams.u8SliceType == kSliceB && !ReadListOps(reader, 1, slice))
         return kErrors["ERR_VID_H264DEC_SLICE_REF_PIC_LIST_REORDERING_FLAG_L1"];
     return 0;
 }
@@ -207,7 +207,7 @@ u32 H264DecReadPictureFields(H264DecBitReader& reader, const H264DecSPS& sps, co
 
 bool H264DecIsSamePicture(const H264DecSliceState& a, const H264DecSliceState& b) {
     return a.u8PicParameterSetId == b.u8PicParameterSetId && a.l32FrameNum == b.l32FrameNum &&
-           a.u8PicStructure == b.u8PicStructure && (a.u8NalRefIdc == 0) == (b.u8NalRefIdc == 0) &&
+           a.l32PicStructure == b.l32PicStructure && (a.u8NalRefIdc == 0) == (b.u8NalRefIdc == 0) &&
            a.u8IdrFlag == b.u8IdrFlag && a.u32IdrPicId == b.u32IdrPicId && a.l32PicOrderCntLsb == b.l32PicOrderCntLsb &&
            a.l32DeltaPicOrderCntBottom == b.l32DeltaPicOrderCntBottom &&
            a.al32DeltaPicOrderCnt[0] == b.al32DeltaPicOrderCnt[0] &&

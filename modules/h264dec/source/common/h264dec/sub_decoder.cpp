@@ -26,14 +26,14 @@ void H264DecWaitRefRows(void*, const H264DecSliceContext& context, s32 line) {
 
 void PublishLines(const H264DecSubDecoder& sub, s32 fieldLines) {
     RowProgress* rows = sub.ptStore->atRows;
-    if (sub.tContext.tPic.u8PicStructure & kTopField) rows[0].Publish(fieldLines);
-    if (sub.tContext.tPic.u8PicStructure & kBottomField) rows[1].Publish(fieldLines);
+    if (sub.tContext.tPic.l32CurPicStruct & kTopField) rows[0].Publish(fieldLines);
+    if (sub.tContext.tPic.l32CurPicStruct & kBottomField) rows[1].Publish(fieldLines);
 }
 
 void H264DecSetRowProgress(void* user, const H264DecSliceContext& context, s32 mbRow) {
     // The last lines of the row still change with the row below.
     if (context.tPic.u8NalRefIdc != 0)
-        PublishLines(*static_cast<H264DecSubDecoder*>(user), mbRow * (context.tPic.u8PicStructure == kFrame ? 8 : 16));
+        PublishLines(*static_cast<H264DecSubDecoder*>(user), mbRow * (context.tPic.l32CurPicStruct == kFrame ? 8 : 16));
 }
 
 u32 PrepareReferences(H264DecSubDecoder& sub) {
@@ -43,6 +43,9 @@ u32 PrepareReferences(H264DecSubDecoder& sub) {
                                                  context.tRefList0, context.tRefList1))
         return error;
     if (type == kSliceP && context.tRefList0.l32RefCount == 0) return kErrors["ERR_VID_H264DEC_SPS_REFNUML0"];
+    // Modification has left the first place empty; a frame that the stream leaves out on purpose may stand there.
+    if (type == kSliceP && context.l32SliceNum == 0 && context.tRefList0.atEntry[0].u8RefStruct == 0)
+        return kErrors["ERR_VID_H264DEC_CANNOT_FOUND_REFFRAME"];
     if (type != kSliceB) return 0;
     if (context.tRefList0.l32RefCount == 0 || context.tRefList1.l32RefCount == 0)
         return kErrors["ERR_VID_H264DEC_SPS_REFNUML1"];
@@ -53,10 +56,10 @@ u32 PrepareReferences(H264DecSubDecoder& sub) {
 
 u32 H264DecDecodeSlice(H264DecSubDecoder& sub, const VidNalRecord& unit) {
     H264DecSliceContext& context = sub.tContext;
-    H264DecBitReader reader = H264DecReadUnit(unit);
+    H264DecBitReader reader = H264DecBitReaderInit(unit);
     if (const u32 error = H264DecDecodeSliceHeader(reader, sub.tSps, sub.tPps, sub.tSlice, context.tWeights))
         return error;
-    if (sub.tSlice.u8PicStructure != context.tPic.u8PicStructure)
+    if (sub.tSlice.l32PicStructure != context.tPic.l32CurPicStruct)
         return kErrors["ERR_VID_H264DEC_CURR_SLICE_FRAME_INCONTINUITY"];
     // Other pictures may already predict from what was decoded, so no slice goes back: such a one is redundant.
     if (sub.tSlice.tParams.l32FirstMbInSlice < context.l32CurMbAddr) return sub.tOutcome.u32Status;
@@ -74,7 +77,7 @@ void H264DecDecodePicture(H264DecSubDecoder& sub) {
     sub.tSync = {H264DecWaitRefRows, H264DecSetRowProgress, &sub};
     sub.tOutcome.u32Status = 0;
     H264DecInitLevelScale(sub.tSps, sub.tPps, context.tScale);
-    H264DecStartPicture(context);
+    H264DecResetSubDecoder(context);
     ValidMapClear(context.tPic.Validity());
 
     // A good slice makes up for a bad one before it: the picture then has a hole, which the valid map tells.

@@ -38,7 +38,7 @@ void H264DecMode26FinishPicture(const H264DecFrameStore& store) {
 
 }  // namespace
 
-void H264DecFitBorders(H264DecFrameStore& store, H264DecBorders borders) {
+void H264DecExtendBorderRow(H264DecFrameStore& store, H264DecBorders borders) {
     if (store.u8Borders == kHalfBorders) H264DecMode26FinishPicture(store);
     PadStore(store, borders);
     store.u8Borders = borders;

@@ -20,7 +20,7 @@ void ForEachPart(const H264DecGeometry& geometry, bool validMap, Visit visit) {
     visit(&H264DecFrameStore::pu8Y, luma, lumaOrigin);
     visit(&H264DecFrameStore::pu8U, chroma, chromaOrigin);
     visit(&H264DecFrameStore::pu8V, chroma, chromaOrigin);
-    visit(&H264DecFrameStore::ptMotion, mbs, 0);
+    visit(&H264DecFrameStore::ptMotionArray, mbs, 0);
     visit(&H264DecFrameStore::ptMbInfo, mbs, 0);
     if (validMap) visit(&H264DecFrameStore::pu8ValidMap, luma / 8, lumaOrigin / 8);
 }
@@ -90,7 +90,7 @@ H264DecPlanes H264DecPlanesOf(const H264DecFrameStore& store, u8 structure) {
             store.pu8U + bottom * uvStride,
             store.pu8V + bottom * uvStride,
             store.pu8ValidMap ? store.pu8ValidMap + bottom * yStride / 8 : nullptr,
-            store.ptMotion + bottom * width / 16,
+            store.ptMotionArray + bottom * width / 16,
             yStride << field,
             uvStride << field,
             width / 16 << field};

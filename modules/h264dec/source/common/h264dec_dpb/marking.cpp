@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstdio>
 
 #include "h264dec/include/dpb.h"
 
@@ -48,6 +47,8 @@ class H264DecAdaptiveRefPicMarking {
         return currentIndex;
     }
 
+    bool missedLongTerm = false;  // a picture that was to become a long-term reference is not there
+
  private:
     struct Range {
         H264DecRefFrame *first, *last;
@@ -59,13 +60,13 @@ class H264DecAdaptiveRefPicMarking {
 
     // Which fields of a frame a picture number means, given the frame's own number; 0 when it means another frame.
     u8 FieldsNamed(s32 frameNumber, s32 picNum) const {
-        if (slice_.u8PicStructure == kFrame) return frameNumber == picNum ? kFrame : 0;
+        if (slice_.l32PicStructure == kFrame) return frameNumber == picNum ? kFrame : 0;
         if (frameNumber != picNum >> 1) return 0;
-        return picNum & 1 ? slice_.u8PicStructure : slice_.u8PicStructure ^ kFrame;
+        return picNum & 1 ? slice_.l32PicStructure : slice_.l32PicStructure ^ kFrame;
     }
 
     H264DecRefFrame* FindShortTerm(u32 differenceMinus1, u8& fields) {
-        const s32 current = slice_.u8PicStructure == kFrame ? slice_.l32FrameNum : 2 * slice_.l32FrameNum + 1;
+        const s32 current = slice_.l32PicStructure == kFrame ? slice_.l32FrameNum : 2 * slice_.l32FrameNum + 1;
         const s32 picNum = static_cast<s32>(static_cast<u32>(current) - differenceMinus1 - 1);
         for (H264DecRefFrame& frame : Frames()) {
             fields = FieldsNamed(frame.l32FrameNumWrap, picNum);
@@ -91,8 +92,7 @@ class H264DecAdaptiveRefPicMarking {
         u8 fields;
         H264DecRefFrame* frame = FindShortTerm(op.u32DifferenceOfPicNumsMinus1, fields);
         if (!frame) {
-            std::printf("Warning: reference %s for long term marking not found\n",
-                        slice_.u8PicStructure == kFrame ? "frame" : "field");
+            missedLongTerm = true;
             return;
         }
         FreeLongTermIndex(static_cast<s32>(op.u32LongTermFrameIdx), frame->ptStore);
@@ -138,6 +138,28 @@ H264DecRefFrame& AddFrame(H264DecRefFrames& refs, const H264DecSPS& sps) {
     return refs.atFrame[refs.l32Count++] = {};
 }
 
+// Marks the current picture: as short-term for a negative `longTermIndex`.
+void H264DecStoreRefPicStatus(H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice,
+                              const H264DecPoc& poc, H264DecFrameStore* store, s32 longTermIndex) {
+    H264DecRefFrame* frame = FindFrame(refs, store);
+    if (!frame) {
+        frame = &AddFrame(refs, sps);
+        frame->ptStore = store;
+        frame->u8FieldCoded = slice.l32PicStructure != kFrame;
+        frame->l32FrameNum = slice.RestartsCounts() ? 0 : slice.l32FrameNum;
+        // Until the other field comes, both count as this one.
+        frame->l32TopPoc = frame->l32BottomPoc = poc.l32PicOrderCnt;
+    }
+    if (slice.l32PicStructure & kTopField) frame->l32TopPoc = poc.l32Top;
+    if (slice.l32PicStructure & kBottomField) frame->l32BottomPoc = poc.l32Bottom;
+    if (longTermIndex < 0) {
+        frame->u8ShortTerm |= slice.l32PicStructure;
+    } else {
+        frame->u8LongTerm |= slice.l32PicStructure;
+        frame->l32LongTermFrameIdx = longTermIndex;
+    }
+}
+
 }  // namespace
 
 void H264DecUpdateFrameNumWrap(H264DecRefFrames& refs, s32 frameNum, s32 maxFrameNum) {
@@ -160,30 +182,18 @@ void H264DecFillFrameNumGap(H264DecRefFrames& refs, const H264DecSPS& sps, s32 p
     }
 }
 
-void H264DecRefPicMarking(H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice,
+bool H264DecRefPicMarking(H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice,
                           const H264DecPoc& poc, H264DecFrameStore* store) {
     s32 longTermIndex = slice.u8IdrFlag && slice.u8LongTermReferenceFlag ? 0 : -1;
+    bool found = true;
     if (slice.u8AdaptiveRefPicMarkingModeFlag) {
-        longTermIndex = H264DecAdaptiveRefPicMarking(refs, slice).Apply(store);
+        H264DecAdaptiveRefPicMarking marking(refs, slice);
+        longTermIndex = marking.Apply(store);
+        found = !marking.missedLongTerm;
         Compact(refs);
     }
-    H264DecRefFrame* frame = FindFrame(refs, store);
-    if (!frame) {
-        frame = &AddFrame(refs, sps);
-        frame->ptStore = store;
-        frame->u8FieldCoded = slice.u8PicStructure != kFrame;
-        frame->l32FrameNum = slice.RestartsCounts() ? 0 : slice.l32FrameNum;
-        // Until the other field comes, both count as this one.
-        frame->l32TopPoc = frame->l32BottomPoc = poc.l32PicOrderCnt;
-    }
-    if (slice.u8PicStructure & kTopField) frame->l32TopPoc = poc.l32Top;
-    if (slice.u8PicStructure & kBottomField) frame->l32BottomPoc = poc.l32Bottom;
-    if (longTermIndex < 0) {
-        frame->u8ShortTerm |= slice.u8PicStructure;
-    } else {
-        frame->u8LongTerm |= slice.u8PicStructure;
-        frame->l32LongTermFrameIdx = longTermIndex;
-    }
+    H264DecStoreRefPicStatus(refs, sps, slice, poc, store, longTermIndex);
+    return found;
 }
 
 }  // namespace orv::h264dec

@@ -75,7 +75,7 @@ void H264DecOutputOrder::Hold(H264DecFrameStore& store) {
     held_[heldCount_++] = &store;
     while (heldCount_ > delay_) {
         H264DecFrameStore& first = TakeFirstHeld();
-        queue_.Add({&first, first.u8Fields == kFrame ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"]});
+        queue_.Add({&first, first.u8Fields == H264DEC_PIC_COMPLETE ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"]});
     }
 }
 

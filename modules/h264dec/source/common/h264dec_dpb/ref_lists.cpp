@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "h264dec/include/dpb.h"
 #include "h264dec/include/errors.h"
@@ -17,7 +18,7 @@ class RefListBuilder {
     void InitP(H264DecRefPicList& list) const {
         Frames frames;
         Collect(frames, [this](const H264DecRefFrame& frame) { return Usable(frame.u8ShortTerm); });
-        Sort(frames, 0, [](const H264DecRefFrame& frame) { return -frame.l32FrameNumWrap; });
+        H264DecSortRefPicLists(frames, 0, [](const H264DecRefFrame& frame) { return -frame.l32FrameNumWrap; });
         Append(list, frames, &H264DecRefFrame::u8ShortTerm);
         AppendLongTerm(list);
     }
@@ -29,10 +30,11 @@ class RefListBuilder {
             const s32 first = frames.count;
             Collect(frames, [this, back](const H264DecRefFrame& frame) {
                 // The first field of the current frame may have the same count.
-                const bool earlier = structure_ == kFrame ? Poc(frame) < poc_ : Poc(frame) <= poc_;
+                const bool earlier = structure_ == kFrame ? Distance(frame) < 0 : Distance(frame) <= 0;
                 return frame.ptStore && Usable(frame.u8ShortTerm) && earlier == back;
             });
-            Sort(frames, first, [back](const H264DecRefFrame& frame) { return back ? -Poc(frame) : Poc(frame); });
+            H264DecSortRefPicLists(frames, first,
+                                   [this](const H264DecRefFrame& frame) { return std::abs(Distance(frame)); });
         }
         Append(list, frames, &H264DecRefFrame::u8ShortTerm);
         AppendLongTerm(list);
@@ -42,24 +44,12 @@ class RefListBuilder {
     bool H264DecModifyRefPicList(H264DecRefPicList& list, const H264DecListOp* ops, const H264DecSPS& sps, s32 frameNum,
                                  s32 active) const {
         const s32 fields = structure_ == kFrame ? 0 : 1;
-        const s32 maxPicNum = 1 << (sps.u8Log2MaxFrameNum + fields);
         const s32 current = (frameNum << fields) + fields;
-        u32 predicted = static_cast<u32>(current);
-        s32 place = 0;
-        for (; ops->u32ModificationOfPicNumsIdc != 3 && place < active; ++ops) {
-            const bool longTerm = ops->u32ModificationOfPicNumsIdc == 2;
-            s32 number = static_cast<s32>(ops->u32Value);
-            if (!longTerm) {
-                const u32 difference = ops->u32Value + 1;
-                predicted += ops->u32ModificationOfPicNumsIdc == 0 ? 0 - difference : difference;
-                predicted &= static_cast<u32>(maxPicNum) - 1;
-                number = static_cast<s32>(predicted) - (static_cast<s32>(predicted) > current ? maxPicNum : 0);
-            }
-            H264DecRefPicEntry entry;
-            if (Find(number, longTerm, entry))
-                Insert(list, place++, active, entry);
-            else if (structure_ == kFrame)
-                return false;
+        Modification state = {list, active, 1 << (sps.u8Log2MaxFrameNum + fields), current, current, 0};
+        for (; ops->u32ModificationOfPicNumsIdc != 3 && state.place < active; ++ops) {
+            const bool found = ops->u32ModificationOfPicNumsIdc == 2 ? H264DecModifyLongTermRef(state, *ops)
+                                                                     : H264DecModifyShortTermRef(state, *ops);
+            if (!found && structure_ == kFrame) return false;
         }
         return true;
     }
@@ -70,7 +60,34 @@ class RefListBuilder {
         s32 count = 0;
     };
 
-    static s32 Poc(const H264DecRefFrame& frame) { return std::min(frame.l32TopPoc, frame.l32BottomPoc); }
+    struct Modification {
+        H264DecRefPicList& list;
+        s32 active;
+        s32 maxPicNum, currentPicNum, predictedPicNum;
+        s32 place;  // of the next entry
+    };
+
+    bool H264DecModifyShortTermRef(Modification& state, const H264DecListOp& op) const {
+        const u32 difference = op.u32ModificationOfPicNumsIdc == 0 ? 0 - (op.u32Value + 1) : op.u32Value + 1;
+        const s32 number = static_cast<s32>((state.predictedPicNum + difference) & (state.maxPicNum - 1));
+        state.predictedPicNum = number;
+        H264DecRefPicEntry entry;
+        if (!Find(number > state.currentPicNum ? number - state.maxPicNum : number, false, entry)) return false;
+        Insert(state.list, state.place++, state.active, entry);
+        return true;
+    }
+
+    bool H264DecModifyLongTermRef(Modification& state, const H264DecListOp& op) const {
+        H264DecRefPicEntry entry;
+        if (!Find(static_cast<s32>(op.u32Value), true, entry)) return false;
+        Insert(state.list, state.place++, state.active, entry);
+        return true;
+    }
+
+    // From the current picture, in display order
+    s64 Distance(const H264DecRefFrame& frame) const {
+        return PocDistance(EarlierPoc(frame.l32TopPoc, frame.l32BottomPoc), poc_);
+    }
 
     bool Usable(u8 marks) const { return structure_ == kFrame ? marks == kFrame : marks != 0; }
 
@@ -81,15 +98,19 @@ class RefListBuilder {
     }
 
     template <class Key>
-    static void Sort(Frames& frames, s32 first, Key key) {
+    static void H264DecSortRefPicLists(Frames& frames, s32 first, Key key) {
         std::sort(frames.apFrame + first, frames.apFrame + frames.count,
                   [key](const H264DecRefFrame* a, const H264DecRefFrame* b) { return key(*a) < key(*b); });
+    }
+
+    static void H264DecSortLongTermRefs(Frames& frames) {
+        H264DecSortRefPicLists(frames, 0, [](const H264DecRefFrame& frame) { return frame.l32LongTermFrameIdx; });
     }
 
     void AppendLongTerm(H264DecRefPicList& list) const {
         Frames frames;
         Collect(frames, [this](const H264DecRefFrame& frame) { return Usable(frame.u8LongTerm); });
-        Sort(frames, 0, [](const H264DecRefFrame& frame) { return frame.l32LongTermFrameIdx; });
+        H264DecSortLongTermRefs(frames);
         Append(list, frames, &H264DecRefFrame::u8LongTerm);
     }
 
@@ -188,7 +209,7 @@ void Truncate(H264DecRefPicList& list, s32 active) {
 u32 H264DecInitRefPicLists(const H264DecRefFrames& refs, const H264DecSPS& sps, const H264DecSliceState& slice, s32 poc,
                            H264DecRefPicList& list0, H264DecRefPicList& list1) {
     const H264DecSliceParams& params = slice.tParams;
-    const RefListBuilder builder(refs, slice.u8PicStructure, poc);
+    const RefListBuilder builder(refs, slice.l32PicStructure, poc);
     list0 = {};
     list1 = {};
     if (params.u8SliceType == kSliceI) return 0;

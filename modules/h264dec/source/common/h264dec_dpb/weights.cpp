@@ -7,15 +7,15 @@ namespace orv::h264dec {
 namespace {
 
 s32 EntryPoc(const H264DecRefPicEntry& entry) {
-    return entry.u8RefStruct == kFrame      ? std::min(entry.l32TopPoc, entry.l32BottomPoc)
+    return entry.u8RefStruct == kFrame      ? EarlierPoc(entry.l32TopPoc, entry.l32BottomPoc)
            : entry.u8RefStruct == kTopField ? entry.l32TopPoc
                                             : entry.l32BottomPoc;
 }
 
 s32 DistScaleFactor(s32 poc, s32 poc0, s32 poc1) {
-    const s32 td = Clip3(-128, 127, poc1 - poc0);
+    const s32 td = Clip3(-128, 127, PocDistance(poc1, poc0));
     if (td == 0) return kSamePoc;
-    const s32 tb = Clip3(-128, 127, poc - poc0);
+    const s32 tb = Clip3(-128, 127, PocDistance(poc, poc0));
     const s32 tx = (16384 + std::abs(td / 2)) / td;
     return Clip3(-1024, 1023, (tb * tx + 32) >> 6);
 }

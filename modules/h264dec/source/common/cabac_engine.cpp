@@ -1,5 +1,3 @@
-#include "h264dec/source/common/cabac_reader.h"
-
 #include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {
