@@ -212,7 +212,7 @@ TEST(Svac2Module, FiltersNoFurtherThanThePictureGoes) {
     u8* const last = context.ptFrame->tPlanes.At(1, 18, 10);
     last[0] = last[-1] = 200;
     context.Superblock(0, 0).au8AlfOn[1] = 1;
-    SVAC2DecAlfDecodeProcess(context);
+    SVAC2DecAlfDecodeProcessOneLine(context, 0);
     EXPECT_NE(200, last[-1]);
     EXPECT_EQ(200, last[0]);
 }

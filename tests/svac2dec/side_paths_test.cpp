@@ -5,7 +5,7 @@
 #include "stream_writer.h"
 #include "svac2dec/include/adaptation.h"
 #include "svac2dec/include/block_layer.h"
-#include "svac2dec/include/loop_filters.h"
+#include "svac2dec/include/whole_picture_filters.h"
 
 namespace orv::svac2dec {
 namespace {
@@ -17,6 +17,18 @@ void ForEachSample(const SVAC2DecPicPlanes& planes, Visit visit) {
             for (s32 x = 0; x < planes.Width(plane); ++x)
                 visit(*planes.At(plane, x, y), x, y);
 }
+
+// Planes of another picture's size
+struct Copy : SVAC2DecPicPlanes {
+    explicit Copy(const SVAC2DecPicPlanes& picture) : SVAC2DecPicPlanes(picture) {
+        for (s32 plane = 0; plane < kPlanes; ++plane) {
+            aStride[plane] = AlignUp(l32Width, kMiSize) >> PlaneShift(plane);
+            memory[plane].resize(static_cast<size_t>(aStride[plane] * AlignUp(l32Height, kMiSize)));
+            apu8Plane[plane] = memory[plane].data();
+        }
+    }
+    Bytes memory[kPlanes];
+};
 
 // Runs filters with the blocks of the decoded picture on gentle noise, which every edge filter changes.
 Bytes Filtered(const SVAC2DecContext& context, const std::function<void()>& filters) {
@@ -34,7 +46,7 @@ TEST(Svac2SidePaths, MasksAndWholePicturesGiveWhatRowsGive) {
     const Fields fourTiles = [](BitWriter& bits) { bits.Bits(0b1110, 4); };
     for (u32 seed = 1; seed <= 12; ++seed) {
         const Sequence sequence = {.width = seed % 2 ? 536u : 280u,
-                                   .height = 256 - 8 * seed,
+                                   .height = 256 - 9 * seed,
                                    .large = seed % 2 == 1,
                                    .tiles = true,
                                    .filters = true};
@@ -52,19 +64,34 @@ TEST(Svac2SidePaths, MasksAndWholePicturesGiveWhatRowsGive) {
         const Bytes byRows = Filtered(context, [&] {
             for (s32 row = 0; row < context.tSps.SbRows(); ++row) {
                 SVAC2LoopFilterRows(context, {row * units, (row + 1) * units, false});
-                SVAC2DecSaoFrameProcessLine(context, row);
+                SVAC2DecSaoDecodeRow(context, row);
                 SVAC2DecAlfDecodeProcessOneLine(context, row);
             }
         });
+        const SVAC2DecPicPlanes& picture = context.ptFrame->tPlanes;
+        const Copy read(picture), kept(picture);
         const auto whole = [&](bool lumaOnly) {
             return Filtered(context, [&] {
                 SVAC2DecLoopFilterFromMasks(context, {0, context.l32MiRows, lumaOnly});
-                SVAC2DecSaoFrameProcess(context);
-                SVAC2DecAlfDecodeProcess(context);
+                SVAC2DecSaoSaveFrame(picture, {read, kept});
+                SVAC2DecSaoFrameProcess(context, read);
+                SVAC2DecAlfDecodeProcess(context, read);
             });
         };
         EXPECT_TRUE(byRows == whole(false)) << "seed " << seed;
         EXPECT_FALSE(byRows == whole(true)) << "seed " << seed;
+
+        const auto offsets = [&](s32 planesUndone) {
+            return Filtered(context, [&] {
+                SVAC2DecSaoSaveFrame(picture, {read, kept});
+                SVAC2DecSaoFrameProcess(context, read);
+                for (s32 plane = 0; plane < planesUndone; ++plane)
+                    SVAC2DecRestoreBufForSAO(picture, kept, plane);
+            });
+        };
+        const Bytes untouched = Filtered(context, [] {});
+        EXPECT_FALSE(untouched == offsets(0)) << "seed " << seed;
+        EXPECT_TRUE(untouched == offsets(kPlanes)) << "seed " << seed;
     }
 }
 

@@ -6,7 +6,7 @@
 namespace orv::svac2dec {
 
 OverlayKernel SVAC2DecAddLogo420Frame_c;
-h265::SaoBlockKernel SVAC2DecSaoOnBlock_c;
+h265::SaoBlockKernel SVAC2DecSaoOnBlock_c, SVAC2DecSaoOnBlock_sse4;
 AlfKernel SVAC2DecFilterCompRegion_c;
 
 DualEdgeKernel SVAC2DecLPFHorizontal8Dual_c, SVAC2DecLPFHorizontal4Dual_c;

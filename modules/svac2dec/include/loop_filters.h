@@ -1,6 +1,6 @@
 // The three in-loop filters. Each takes the superblock rows in order, and a row goes through all three once the row
-// below it is decoded: intra prediction needs unfiltered samples. The forms for whole pictures and the one that
-// deblocks from masks give the same result; the decoding path does not use them.
+// below it is decoded: intra prediction needs unfiltered samples. The form that deblocks from masks gives the same
+// result; the decoding path does not use it.
 #pragma once
 
 #include <array>
@@ -58,8 +58,20 @@ void SVAC2DecFilterSelectivelyVertRow2(u8* s, ptrdiff_t pitch, const SVAC2DecLoo
 // `above` and `left` are the neighbours in the tile, or null. False: a code without meaning.
 bool SVAC2DecReadCTUSAO(SVAC2DecReader& reader, const u8 (&enable)[kPlanes], const SVAC2DecSuperblock* above,
                         const SVAC2DecSuperblock* left, SVAC2DecSuperblock& superblock);
-void SVAC2DecSaoFrameProcessLine(const SVAC2DecContext& context, s32 sbRow);
-void SVAC2DecSaoFrameProcess(const SVAC2DecContext& context);
+void SVAC2DecSaoDecodeRow(const SVAC2DecContext& context, s32 sbRow);
+
+// Lines of one plane as they were before the filter
+struct SaoLines {
+    u8* first;
+    ptrdiff_t stride;
+    s32 firstNumber;  // in the plane
+
+    u8* Line(s32 number) const { return first + (number - firstNumber) * stride; }
+};
+
+// Saves the first lines of a plane.
+void CopyBufferForSao(const SaoLines& lines, const SVAC2DecPicPlanes& planes, s32 plane, s32 count);
+void SVAC2DecSaoOnSmb(const SVAC2DecContext& context, const SaoLines& lines, s32 plane, s32 sbRow, s32 sbColumn);
 
 // ---- Adaptive loop filter
 
@@ -67,6 +79,14 @@ void SVAC2DecReadALFLsbEnableProb(SVAC2DecContext& context, const SVAC2DecSuperb
                                   const SVAC2DecSuperblock* left, SVAC2DecSuperblock& superblock);
 void ReconstructAlfCoefficients(const SVAC2DecALFParam& param, AlfWeights (&weights)[kAlfRegions]);
 void SVAC2DecAlfDecodeProcessOneLine(const SVAC2DecContext& context, s32 sbRow);
-void SVAC2DecAlfDecodeProcess(const SVAC2DecContext& context);
+
+// The lines of one plane that go with a superblock row
+struct AlfBand {
+    s32 plane;
+    s32 first, height, width;
+};
+
+AlfBand AlfBandOf(const SVAC2DecSPS& sps, s32 sbRow, s32 plane);
+s32 AlfRegionOf(const SVAC2DecSPS& sps, s32 sbRow, s32 sbColumn);
 
 }  // namespace orv::svac2dec

@@ -25,23 +25,17 @@ void ReconstructAlfCoef(const s8 (&coded)[kAlfCoefs], AlfWeights& weights) {
     weights[kAlfPairs] = static_cast<s16>(centre);
 }
 
-// The picture is divided into 4x4 regions of whole superblocks, numbered along a path from neighbour to neighbour.
-s32 RegionOf(const SVAC2DecSPS& sps, s32 row, s32 column) {
-    constexpr u8 kRegions[4][4] = {{0, 1, 4, 5}, {15, 2, 3, 6}, {14, 11, 10, 7}, {13, 12, 9, 8}};
-    const auto quarter = [](s32 position, s32 count) {
-        const s32 size = (count + 1) / 4;
-        return size > 0 ? std::min(position / size, 3) : 3;
-    };
-    return kRegions[quarter(row, sps.SbRows())][quarter(column, sps.SbCols())];
-}
-
-struct Band {
-    s32 plane;
-    s32 first, height, width;
+// Whether there are superblock rows above and below one; to the sides the band's own width sets the limit.
+struct RowsAround {
+    bool above, below;
 };
 
+RowsAround GetBoundaryAvail(const SVAC2DecSPS& sps, s32 sbRow) {
+    return {sbRow > 0, sbRow + 1 < sps.SbRows()};
+}
+
 // Copies the band with the margin that the filter reaches into; returns its first sample.
-const u8* CopyFrameForAlfOneLine(const SVAC2DecContext& context, const Band& band) {
+const u8* CopyFrameForAlfOneLine(const SVAC2DecContext& context, const AlfBand& band) {
     const ptrdiff_t stride = context.tTables.lineStride;
     u8* const copy = context.tTables.pu8AlfLines + kAlfRows * stride;
     for (s32 y = -kAlfRows; y < band.height + kAlfRows; ++y) {
@@ -54,11 +48,11 @@ const u8* CopyFrameForAlfOneLine(const SVAC2DecContext& context, const Band& ban
     return copy;
 }
 
-void SVAC2DecFilterOneSbComp(const SVAC2DecContext& context, const Band& band, const u8* copy, s32 row, s32 column) {
+void SVAC2DecFilterOneSbComp(const SVAC2DecContext& context, const AlfBand& band, const u8* copy, s32 row, s32 column) {
     constexpr s32 kPiece = 16;  // the kernel takes no narrower one
     const SVAC2DecPicPlanes& planes = context.ptFrame->tPlanes;
     const s32 side = context.tSps.SbSize() >> PlaneShift(band.plane), x = column * side;
-    const s16* const weights = context.aAlfWeights[band.plane][RegionOf(context.tSps, row, column)];
+    const s16* const weights = context.aAlfWeights[band.plane][AlfRegionOf(context.tSps, row, column)];
     const ptrdiff_t srcStride = context.tTables.lineStride, dstStride = planes.aStride[band.plane];
     u8* const dst = planes.At(band.plane, x, band.first);
     const s32 width = std::min(side, band.width - x), rest = width % kPiece, whole = width - rest;
@@ -88,13 +82,28 @@ void ReconstructAlfCoefficients(const SVAC2DecALFParam& param, AlfWeights (&weig
     }
 }
 
+// The picture is divided into 4x4 regions of whole superblocks, numbered along a path from neighbour to neighbour.
+s32 AlfRegionOf(const SVAC2DecSPS& sps, s32 sbRow, s32 sbColumn) {
+    constexpr u8 kRegions[4][4] = {{0, 1, 4, 5}, {15, 2, 3, 6}, {14, 11, 10, 7}, {13, 12, 9, 8}};
+    const auto quarter = [](s32 position, s32 count) {
+        const s32 size = (count + 1) / 4;
+        return size > 0 ? std::min(position / size, 3) : 3;
+    };
+    return kRegions[quarter(sbRow, sps.SbRows())][quarter(sbColumn, sps.SbCols())];
+}
+
+AlfBand AlfBandOf(const SVAC2DecSPS& sps, s32 sbRow, s32 plane) {
+    const s32 shift = PlaneShift(plane), side = sps.SbSize() >> shift;
+    const RowsAround has = GetBoundaryAvail(sps, sbRow);
+    const s32 first = has.above ? sbRow * side - kFilterLag : 0;
+    const s32 end = has.below ? (sbRow + 1) * side - kFilterLag : sps.l32Height >> shift;
+    return {plane, first, end - first, sps.l32Width >> shift};
+}
+
 void SVAC2DecAlfDecodeProcessOneLine(const SVAC2DecContext& context, s32 sbRow) {
     const SVAC2DecSPS& sps = context.tSps;
     for (s32 plane = 0; plane < kPlanes; ++plane) {
-        const s32 shift = PlaneShift(plane), side = sps.SbSize() >> shift;
-        const s32 first = std::max(sbRow * side - kFilterLag, 0);
-        const s32 end = sbRow + 1 < sps.SbRows() ? (sbRow + 1) * side - kFilterLag : sps.l32Height >> shift;
-        const Band band = {plane, first, end - first, sps.l32Width >> shift};
+        const AlfBand band = AlfBandOf(sps, sbRow, plane);
         if (!context.tPps.atAlf[plane].u8Enabled || band.width == 0 || band.height == 0) continue;
         const u8* copy = nullptr;
         for (s32 column = 0; column < sps.SbCols(); ++column) {
@@ -103,11 +112,6 @@ void SVAC2DecAlfDecodeProcessOneLine(const SVAC2DecContext& context, s32 sbRow) 
             SVAC2DecFilterOneSbComp(context, band, copy, sbRow, column);
         }
     }
-}
-
-void SVAC2DecAlfDecodeProcess(const SVAC2DecContext& context) {
-    for (s32 row = 0; row < context.tSps.SbRows(); ++row)
-        SVAC2DecAlfDecodeProcessOneLine(context, row);
 }
 
 }  // namespace orv::svac2dec

@@ -65,6 +65,7 @@ SVAC2DecKernelTable SVAC2DecSelectKernels(u32 features) {
     SVAC2DecKernelTable table = kPortableKernels;
     if (features & VID_CPU_SSE2) SVAC2DecInitSSE2Functions(table);
     if (features & VID_CPU_SSSE3) SVAC2DecInitSSSE3Functions(table);
+    if (features & VID_CPU_SSE41) table.SVAC2DecSaoOnBlock = SVAC2DecSaoOnBlock_sse4;
     return table;
 }
 

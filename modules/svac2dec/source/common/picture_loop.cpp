@@ -76,7 +76,7 @@ void FilterRow(const SVAC2DecContext& context, s32 row) {
     const SVAC2DecSPS& sps = context.tSps;
     if (context.tPps.tLoopFilter.u8Level != 0)
         SVAC2LoopFilterRows(context, {row << sps.u8SbLog2, (row + 1) << sps.u8SbLog2, false});
-    SVAC2DecSaoFrameProcessLine(context, row);
+    SVAC2DecSaoDecodeRow(context, row);
     SVAC2DecAlfDecodeProcessOneLine(context, row);
     context.ptFrame->l32DecodedLcuRows.Publish((row + 1) * sps.SbSize() - 2 * kFilterLag);  // chroma lags further
 }

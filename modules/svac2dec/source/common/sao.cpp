@@ -45,24 +45,31 @@ SVAC2DecSaoNeighbours CheckBoundaryProc(const SVAC2DecContext& context, s32 row,
             row + 1 < sps.SbRows() && !tiles.StartsRow((row + 1) << sps.u8SbLog2)};
 }
 
-// A plane as far as the filter goes, and the superblock row in it
-struct PlaneRow {
-    s32 plane;
-    s32 width, height;
-    s32 top, side;
+// The filter leaves out the half-used last chroma sample of an odd side.
+void CopyBufferForSao3Line(const SaoLines& lines, const SVAC2DecPicPlanes& planes, s32 plane, s32 first, s32 end) {
+    CopyPlane(planes.At(plane, 0, first), planes.aStride[plane], lines.Line(first), lines.stride,
+              planes.l32Width >> PlaneShift(plane), std::min(end, planes.l32Height >> PlaneShift(plane)) - first);
+}
 
-    s32 FirstSaved() const { return top - kFilterLag - 1; }
-};
+// The context's room for the lines of the superblock row that starts at `top`, and for those above that it reads
+SaoLines LinesOfRow(const SVAC2DecContext& context, s32 plane, s32 top) {
+    return {context.tTables.apu8SaoLines[plane], context.tTables.lineStride, top - kFilterLag - 1};
+}
+
+SaoLines SVAC2DecSaoSaveFirstRows(const SVAC2DecContext& context, s32 plane) {
+    const SaoLines lines = LinesOfRow(context, plane, 0);
+    CopyBufferForSao(lines, context.ptFrame->tPlanes, plane, context.tSps.SbSize() >> PlaneShift(plane));
+    return lines;
+}
 
 // The first line is kept from the row before, which has changed it in the picture.
-void SVAC2DecSaoSaveRows(const SVAC2DecContext& context, const PlaneRow& row) {
-    const SVAC2DecPicPlanes& planes = context.ptFrame->tPlanes;
-    u8* const lines = context.tTables.apu8SaoLines[row.plane];
-    const ptrdiff_t stride = context.tTables.lineStride;
-    if (row.top > 0) std::memcpy(lines, lines + row.side * stride, static_cast<size_t>(row.width));
-    const s32 first = std::max(row.top - kFilterLag, 0), end = std::min(row.top + row.side, row.height);
-    CopyPlane(planes.At(row.plane, 0, first), planes.aStride[row.plane], lines + (first - row.FirstSaved()) * stride,
-              stride, row.width, end - first);
+SaoLines SVAC2DecSaoSaveRows(const SVAC2DecContext& context, s32 plane, s32 sbRow) {
+    const s32 side = context.tSps.SbSize() >> PlaneShift(plane), top = sbRow * side;
+    const SaoLines lines = LinesOfRow(context, plane, top);
+    std::memcpy(lines.first, lines.first + side * lines.stride,
+                static_cast<size_t>(context.tSps.l32Width >> PlaneShift(plane)));
+    CopyBufferForSao3Line(lines, context.ptFrame->tPlanes, plane, top - kFilterLag, top + side);
+    return lines;
 }
 
 struct Span {
@@ -76,19 +83,8 @@ Span SpanOf(s32 start, s32 side, s32 limit, bool before, bool behind, bool compa
             behind ? start + side - kFilterLag : std::min(start + side, limit) - compares};
 }
 
-void SVAC2DecSaoOnSmb(const SVAC2DecContext& context, const PlaneRow& row, s32 column, const SVAC2DecSaoNeighbours& has,
-                      const SVAC2DecSaoParam& param) {
-    const bool edge = param.type != h265::kSaoBand;
-    const Span x =
-        SpanOf(column * row.side, row.side, row.width, has.left, has.right, edge && param.type != h265::kSaoVertical);
-    const Span y =
-        SpanOf(row.top, row.side, row.height, has.top, has.bottom, edge && param.type != h265::kSaoHorizontal);
-    if (x.start >= x.end || y.start >= y.end) return;
-    const SVAC2DecPicPlanes& planes = context.ptFrame->tPlanes;
-    const ptrdiff_t stride = context.tTables.lineStride;
-    const u8* const saved = context.tTables.apu8SaoLines[row.plane] + (y.start - row.FirstSaved()) * stride + x.start;
-    SVAC2DecDspTable.SVAC2DecSaoOnBlock(param, saved, stride, planes.At(row.plane, x.start, y.start),
-                                        planes.aStride[row.plane], x.end - x.start, y.end - y.start);
+void SVACDec2CopySaoParamForBlk(SVAC2DecSuperblock& to, const SVAC2DecSuperblock& from) {
+    std::copy_n(from.atSao, kPlanes, to.atSao);
 }
 
 }  // namespace
@@ -98,7 +94,7 @@ bool SVAC2DecReadCTUSAO(SVAC2DecReader& reader, const u8 (&enable)[kPlanes], con
     if (!enable[0] && !enable[1] && !enable[2]) return true;
     if ((above || left) && SVAC2DecReadBit(reader)) {
         const bool mergeLeft = above && left ? SVAC2DecReadBit(reader) : left != nullptr;
-        std::copy_n((mergeLeft ? left : above)->atSao, kPlanes, superblock.atSao);
+        SVACDec2CopySaoParamForBlk(superblock, mergeLeft ? *left : *above);
         return true;
     }
     bool sound = true;
@@ -112,23 +108,35 @@ bool SVAC2DecReadCTUSAO(SVAC2DecReader& reader, const u8 (&enable)[kPlanes], con
     return sound;
 }
 
-void SVAC2DecSaoFrameProcessLine(const SVAC2DecContext& context, s32 sbRow) {
-    const SVAC2DecSPS& sps = context.tSps;
-    for (s32 plane = 0; plane < kPlanes; ++plane) {
-        if (!context.tPps.SVAC2DecSaoEnable[plane]) continue;
-        const s32 shift = PlaneShift(plane), side = sps.SbSize() >> shift;
-        const PlaneRow row = {plane, sps.l32Width >> shift, sps.l32Height >> shift, sbRow * side, side};
-        SVAC2DecSaoSaveRows(context, row);
-        for (s32 column = 0; column < sps.SbCols(); ++column) {
-            const SVAC2DecSaoParam& param = context.Superblock(sbRow, column).atSao[plane];
-            if (param.u8On) SVAC2DecSaoOnSmb(context, row, column, CheckBoundaryProc(context, sbRow, column), param);
-        }
-    }
+void CopyBufferForSao(const SaoLines& lines, const SVAC2DecPicPlanes& planes, s32 plane, s32 count) {
+    CopyBufferForSao3Line(lines, planes, plane, 0, count);
 }
 
-void SVAC2DecSaoFrameProcess(const SVAC2DecContext& context) {
-    for (s32 row = 0; row < context.tSps.SbRows(); ++row)
-        SVAC2DecSaoFrameProcessLine(context, row);
+void SVAC2DecSaoOnSmb(const SVAC2DecContext& context, const SaoLines& lines, s32 plane, s32 sbRow, s32 sbColumn) {
+    const SVAC2DecSaoParam& param = context.Superblock(sbRow, sbColumn).atSao[plane];
+    if (!param.u8On) return;
+    const SVAC2DecPicPlanes& planes = context.ptFrame->tPlanes;
+    const SVAC2DecSaoNeighbours has = CheckBoundaryProc(context, sbRow, sbColumn);
+    const s32 shift = PlaneShift(plane), side = context.tSps.SbSize() >> shift;
+    const bool edge = param.type != h265::kSaoBand;
+    const Span x = SpanOf(sbColumn * side, side, planes.l32Width >> shift, has.left, has.right,
+                          edge && param.type != h265::kSaoVertical);
+    const Span y = SpanOf(sbRow * side, side, planes.l32Height >> shift, has.top, has.bottom,
+                          edge && param.type != h265::kSaoHorizontal);
+    if (x.start >= x.end || y.start >= y.end) return;
+    SVAC2DecDspTable.SVAC2DecSaoOnBlock(param, lines.Line(y.start) + x.start, lines.stride,
+                                        planes.At(plane, x.start, y.start), planes.aStride[plane], x.end - x.start,
+                                        y.end - y.start);
+}
+
+void SVAC2DecSaoDecodeRow(const SVAC2DecContext& context, s32 sbRow) {
+    for (s32 plane = 0; plane < kPlanes; ++plane) {
+        if (!context.tPps.SVAC2DecSaoEnable[plane]) continue;
+        const SaoLines lines =
+            sbRow == 0 ? SVAC2DecSaoSaveFirstRows(context, plane) : SVAC2DecSaoSaveRows(context, plane, sbRow);
+        for (s32 column = 0; column < context.tSps.SbCols(); ++column)
+            SVAC2DecSaoOnSmb(context, lines, plane, sbRow, column);
+    }
 }
 
 }  // namespace orv::svac2dec
