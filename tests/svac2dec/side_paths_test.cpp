@@ -198,6 +198,67 @@ TEST(Svac2SidePaths, AdaptsProbabilitiesToCounts) {
     pps.u8Inter = 0;
     EXPECT_EQ(128, adapted().au8Skip[1]);
     EXPECT_EQ(159, adapted().au8Coef[0][0][0][0][0][2]);
+
+    // Transform sizes only on request: ten each of 8x8 and 32x32, where all four are allowed
+    counts.tTx.au32Tx32[0][kTx8x8] = counts.tTx.au32Tx32[0][kTx32x32] = 10;
+    TxProbs sizes = saved.tTx;
+    SVAC2DecAdaptTxProbs(saved.tTx, counts.tTx, sizes);
+    EXPECT_EQ((Bytes{2, 132, 28}), Bytes(sizes.au8Tx32[0], sizes.au8Tx32[0] + 3));
+}
+
+TEST(Svac2SidePaths, SavesProbabilitiesAsTheRulesSay) {
+    const auto withSkip = [](u8 probability) {
+        SVAC2DecProbContext probs = {};
+        probs.au8Skip[0] = probability;
+        return probs;
+    };
+    SavedContexts saved = {};
+    const auto savedSkips = [&saved] {
+        Bytes skips;
+        for (const SVAC2DecProbContext& probs : saved.atContext)
+            skips.push_back(probs.au8Skip[0]);
+        return skips;
+    };
+    SVAC2DecPPS pps = {};
+    SVAC2DecResetSavedContexts(pps, {}, withSkip(128), saved);
+    pps.u8Inter = 1;
+    SVAC2DecResetSavedContexts(pps, {}, withSkip(1), saved);
+    saved.l32Index = 2;
+    SVAC2DecResetSavedContexts(pps, {.eReset = ContextReset::kInUse}, withSkip(2), saved);
+    EXPECT_EQ((Bytes{128, 128, 2, 128}), savedSkips());
+
+    SVAC2DecFrameCounts counts = {};
+    counts.au32Skip[0][0] = 5;
+    // The rules, whether the picture is corrupted, and the first saved probability behind a picture that had 50
+    const std::tuple<ContextRules, bool, s32> cases[] = {
+        {{}, false, 50},
+        {{.bFrameParallel = false}, false, 144},
+        {{.bFrameParallel = false}, true, 50},
+        {{.bErrorResilient = true, .bFrameParallel = false}, false, 50},
+        {{.bFrameParallel = false, .bRefresh = false}, false, 128}};
+    for (const auto& [rules, corrupted, expected] : cases) {
+        SVAC2DecResetSavedContexts(pps, {.eReset = ContextReset::kAll}, withSkip(128), saved);
+        SVAC2DecProbContext probs = withSkip(50);
+        SVAC2DecFinishProbs(pps, rules, corrupted, counts, probs, saved);
+        EXPECT_EQ(expected, savedSkips()[0]);
+    }
+}
+
+TEST(Svac2SidePaths, TakesALowerLayerIntoThePool) {
+    const Sequence sequence = {.width = 37, .height = 21, .svcRatio = 0};
+    Decoder decoder;
+    SVAC2DecMTDecoder& insides = decoder.Insides();
+    ASSERT_EQ("I", decoder.Decode(sequence.Header() + Picture{}.Header(sequence) + Slice()));
+    const Copy lower(insides.aptContext[0]->ptFrame->tPlanes);
+    ForEachSample(lower, [](u8& sample, s32 x, s32 y) { sample = static_cast<u8>(x + 3 * y); });
+    const auto copyBehind = [&](u32 number) {
+        EXPECT_EQ("P", decoder.Decode(Picture{.number = number, .distances = {1, 1}}.Header(sequence) + Slice()));
+        return SVAC2DecCopyInterLayerPicture(insides.tDpb, insides.tSps, insides.tHeaders.tPps, lower);
+    };
+    EXPECT_FALSE(copyBehind(1));  // the frame has no memory yet
+    ASSERT_TRUE(copyBehind(2));
+    ForEachSample(insides.tDpb.atFrame[kInterLayerFrame].tPlanes,
+                  [](u8 sample, s32 x, s32 y) { EXPECT_EQ(x + 3 * y, sample); });
 }
 
 TEST(Svac2SidePaths, AddsLosslessResiduals) {
@@ -233,6 +294,18 @@ TEST(Svac2SidePaths, ReaderKnowsHowFarItHasCome) {
     EXPECT_FALSE(SVAC2ReaderHasError(reader));
     EXPECT_EQ(kBadCode, SVAC2DecReadBoolUvlc(reader));  // zeros for ever
     EXPECT_TRUE(SVAC2ReaderHasError(reader));
+}
+
+TEST(Svac2SidePaths, PassesOverTheEndOfATile) {
+    // Behind four bytes of which the last is partly used: the rest of that, another byte, and a zero that pads
+    for (const auto& [last, end] : {std::pair<u8, s32>(0xA5, 5), {0xC5, 6}}) {
+        const Bytes data = {0x12, 0x34, 0x56, 0x78, last, 0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+        SVAC2DecReader reader;
+        SVAC2DecReaderInit(reader, data.data(), static_cast<s32>(data.size()));
+        SVAC2DecReadLiteral(reader, 20);
+        SVAC2DecSkipTileEnd(reader, data.data());
+        EXPECT_EQ(end, SVAC2DecReaderFindEnd(reader) - data.data());
+    }
 }
 
 }  // namespace

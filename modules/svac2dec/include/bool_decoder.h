@@ -65,11 +65,13 @@ inline constexpr Normalisation kNormalisation = [] {
 }
 
 // For decisions that the caller branches on. A 0 takes the values from 0 to `split` of the window's top byte.
+// In skip mode every decision is 0, whatever the window holds: it only passes over bits.
+template <s32 l32SkipMode = 0>
 [[gnu::always_inline]] inline bool SVAC2DecRead(SVAC2DecReader& reader, u32 probability) {
     const u32 split = reader.u32Range * probability >> 8;
     if (reader.l32Count < 0) [[unlikely]]
         SVAC2DecReaderFill(reader);
-    if (reader.uValue >> reader.kBelowTop <= split) {
+    if (l32SkipMode || reader.uValue >> reader.kBelowTop <= split) {
         Normalise(reader, split);
         return false;
     }
@@ -112,6 +114,9 @@ s32 SVAC2DecReadTree(SVAC2DecReader& reader, const s8* tree, const u8* probs);
 constexpr s32 kBadCode = -1;
 s32 SVAC2DecReadBoolUvlc(SVAC2DecReader& reader);
 s32 SVAC2DecReadEPExGolomb(SVAC2DecReader& reader);
+
+// Behind the last superblock of a tile: passes over the bits that close its data, which began at `data`.
+void SVAC2DecSkipTileEnd(SVAC2DecReader& reader, const u8* data);
 
 // Behind the last byte of which the reader has used a bit.
 const u8* SVAC2DecReaderFindEnd(const SVAC2DecReader& reader);

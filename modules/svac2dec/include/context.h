@@ -114,25 +114,4 @@ struct SVAC2DecContext {
 // Decodes the picture, leaves its result in u32Status and always publishes the frame as finished.
 void SVAC2DecProcessContext(SVAC2DecContext& context);
 
-// The slice units of a picture, one for each tile in raster order
-using SVAC2DecTileBuffer = VidNalRecord;
-
-// False when the data of a tile was damaged; the picture is complete all the same.
-bool SVAC2DecDecodecTiles(SVAC2DecContext& context, const SVAC2DecTileBuffer* tiles);
-
-// The superblocks of a tile; the ends are not part of it. The last tiles reach the picture's edges.
-struct TileSuperblocks {
-    s32 rowStart, rowEnd, columnStart, columnEnd;
-};
-
-inline TileSuperblocks SuperblocksOfTile(const SVAC2DecContext& context, s32 row, s32 column) {
-    const SVAC2DecSPS& sps = context.tSps;
-    const SVAC2DecTileLayout& tiles = context.tPps.tTiles;
-    const SVAC2DecTileInfo tile = SVAC2TileInit(tiles, row, column);
-    return {sps.SbsCovering(tile.l32MiRowStart),
-            row + 1 == tiles.l32Rows ? sps.SbRows() : sps.SbsCovering(tile.l32MiRowEnd),
-            sps.SbsCovering(tile.l32MiColStart),
-            column + 1 == tiles.l32Cols ? sps.SbCols() : sps.SbsCovering(tile.l32MiColEnd)};
-}
-
 }  // namespace orv::svac2dec

@@ -33,4 +33,10 @@ void SVAC2DecSetPrevious(SVAC2DecDpb& dpb, SVAC2DecDpbFrame* frame);
 void SVAC2DecForgetReferences(SVAC2DecDpb& dpb);  // and the previous picture
 void SVAC2DecUninitDpbFrames(SVAC2DecDpb& dpb, VideoManager* manager);
 
+// Inter pictures of a sequence with spatial layers may take the lower layer, scaled to their size, from this frame. No
+// header can ask for that, so the decoding path does not come here. False: the picture or the frame cannot take it.
+constexpr s32 kInterLayerFrame = 2;
+bool SVAC2DecCopyInterLayerPicture(SVAC2DecDpb& dpb, const SVAC2DecSPS& sps, const SVAC2DecPPS& pps,
+                                   const SVAC2DecPicPlanes& lower);
+
 }  // namespace orv::svac2dec

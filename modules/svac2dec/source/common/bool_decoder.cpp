@@ -10,6 +10,16 @@ s32 ReadExpGolomb(SVAC2DecReader& reader, s32 prefixBit, s32 longestPrefix) {
     return (1 << length) - 1 + SVAC2DecReadLiteral(reader, length);
 }
 
+// Encoders put a zero behind a last byte of the form 110xxxxx. It is looked for around the reader's position, not
+// around the last byte loaded, which depends on the width of the window.
+bool EndsPadded(const SVAC2DecReader& reader, const u8* data) {
+    const ptrdiff_t used = SVAC2DecReaderFindEnd(reader) - data;
+    const ptrdiff_t end = std::min(used + 2, reader.ptBufferEnd - data - 1);
+    for (ptrdiff_t i = std::max<ptrdiff_t>(used - 1, 0); i < end; ++i)
+        if ((data[i] & 0xE0) == 0xC0 && data[i + 1] == 0) return true;
+    return false;
+}
+
 }  // namespace
 
 bool SVAC2DecReaderInit(SVAC2DecReader& reader, const u8* data, s32 size) {
@@ -42,6 +52,13 @@ s32 SVAC2DecReadBoolUvlc(SVAC2DecReader& reader) {
 
 s32 SVAC2DecReadEPExGolomb(SVAC2DecReader& reader) {
     return ReadExpGolomb(reader, 1, 29);
+}
+
+void SVAC2DecSkipTileEnd(SVAC2DecReader& reader, const u8* data) {
+    const s32 toWholeByte = (reader.l32Count & 7) != 0 ? reader.l32Count & 7 : 8;
+    const s32 bits = toWholeByte + (EndsPadded(reader, data) ? 16 : 8);
+    for (s32 i = 0; i < bits; ++i)
+        SVAC2DecRead<1>(reader, 128);
 }
 
 const u8* SVAC2DecReaderFindEnd(const SVAC2DecReader& reader) {

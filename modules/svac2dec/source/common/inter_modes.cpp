@@ -24,12 +24,10 @@ s32 SVAC2ReadMVComponent(SVAC2DecReader& reader, const MvComponentProbs& probs, 
     return negative ? -magnitude : magnitude;
 }
 
-// A block with a single vector has no code for a difference of zero: it would be NEAREST.
-MotionVector SVAC2DecReadMV(SVAC2DecContext& context, MotionVector base, bool singleVector) {
-    static constexpr s8 kSingleJointTree[] = {0, 2, -1, -2};
+MotionVector AddDifference(SVAC2DecContext& context, MotionVector base, const s8* jointTree) {
     SVAC2DecReader& reader = context.tBlock.tReader;
     const MvProbs& probs = context.tProbs.tMv;
-    const s32 joint = SVAC2DecReadTree(reader, singleVector ? kSingleJointTree : kMvJointTree, probs.au8Joints);
+    const s32 joint = SVAC2DecReadTree(reader, jointTree, probs.au8Joints);
     const bool highPrecision = context.tPps.u8HighPrecisionMv && SVAC2DecUseMVHP(base);
     s32 row = base.row, column = base.column;
     if (joint == kJointBoth || joint == kJointRow)
@@ -40,6 +38,17 @@ MotionVector SVAC2DecReadMV(SVAC2DecContext& context, MotionVector base, bool si
     if (isValid(row) && isValid(column)) return {static_cast<s16>(row), static_cast<s16>(column)};
     context.tBlock.bCorrupted = true;
     return {};
+}
+
+// A block with a single vector has no code for a difference of zero: it would be NEAREST.
+MotionVector SVAC2DecReadMV(SVAC2DecContext& context, MotionVector base) {
+    static constexpr s8 kSingleJointTree[] = {0, 2, -1, -2};
+    return AddDifference(context, base, kSingleJointTree);
+}
+
+// One of several vectors of a block
+MotionVector SVAC2DecReadMV2(SVAC2DecContext& context, MotionVector base) {
+    return AddDifference(context, base, kMvJointTree);
 }
 
 u8 SVAC2ReadInterMode(SVAC2DecContext& context, s32 ctx) {
@@ -54,9 +63,9 @@ MotionVector ReadVector(SVAC2DecContext& context, s32 mode, s32 subBlock, s32 re
     const MvCandidates candidates = subBlock == kWholeBlock || mode == kModeNew
                                         ? SVAC2DecFindBestRefMvs(context, info.Ref(refIndex), mode == kModeNear)
                                         : SVAC2DecAppendSub8x8MvsForIdx(context, subBlock, refIndex);
-    if (mode == kModeNew)
-        return SVAC2DecReadMV(context, candidates.nearest, subBlock == kWholeBlock && !info.IsCompound());
-    return mode == kModeNear ? candidates.near : candidates.nearest;
+    if (mode != kModeNew) return mode == kModeNear ? candidates.near : candidates.nearest;
+    const bool single = subBlock == kWholeBlock && !info.IsCompound();
+    return single ? SVAC2DecReadMV(context, candidates.nearest) : SVAC2DecReadMV2(context, candidates.nearest);
 }
 
 void ReadWholeBlock(SVAC2DecContext& context) {

@@ -8,11 +8,34 @@
 namespace orv::svac2dec {
 namespace {
 
+// The slice units of a picture, one for each tile in raster order
+using SVAC2DecTileBuffer = VidNalRecord;
+
+// The rows or columns of superblocks of a tile; the end is not part of it. The last tiles reach the picture's edges.
+struct SuperblockSpan {
+    s32 start, end;
+};
+
+SuperblockSpan SVAC2DecTileSetRow(const SVAC2DecContext& context, s32 tileRow) {
+    const SVAC2DecSPS& sps = context.tSps;
+    const SVAC2DecTileLayout& tiles = context.tPps.tTiles;
+    return {sps.SbsCovering(tiles.al32RowStart[tileRow]),
+            tileRow + 1 == tiles.l32Rows ? sps.SbRows() : sps.SbsCovering(tiles.al32RowStart[tileRow + 1])};
+}
+
+SuperblockSpan SVAC2DecTileSetCol(const SVAC2DecContext& context, s32 tileColumn) {
+    const SVAC2DecSPS& sps = context.tSps;
+    const SVAC2DecTileLayout& tiles = context.tPps.tTiles;
+    return {sps.SbsCovering(tiles.al32ColStart[tileColumn]),
+            tileColumn + 1 == tiles.l32Cols ? sps.SbCols() : sps.SbsCovering(tiles.al32ColStart[tileColumn + 1])};
+}
+
 // What lasts of a tile from one superblock row to the next
 struct SVAC2DecTileJob {
+    const u8* pu8Data;
     SVAC2DecReader tReader;
     SVAC2DecTileInfo tTile;
-    TileSuperblocks tSuperblocks;
+    SuperblockSpan tRows, tColumns;
 };
 
 void SVAC2DecInitDecParam(SVAC2DecContext& context) {
@@ -36,18 +59,21 @@ void SVAC2DecInitDecParam(SVAC2DecContext& context) {
 }
 
 SVAC2DecTileJob StartTile(const SVAC2DecContext& context, s32 row, s32 column, const SVAC2DecTileBuffer& unit) {
-    SVAC2DecTileJob job = {
-        {}, SVAC2TileInit(context.tPps.tTiles, row, column), SuperblocksOfTile(context, row, column)};
-    SVAC2DecReaderInit(job.tReader, unit.pu8Unit + 1, unit.l32Bytes - 1);
+    SVAC2DecTileJob job = {.pu8Data = unit.pu8Unit + 1,
+                           .tReader = {},
+                           .tTile = SVAC2TileInit(context.tPps.tTiles, row, column),
+                           .tRows = SVAC2DecTileSetRow(context, row),
+                           .tColumns = SVAC2DecTileSetCol(context, column)};
+    SVAC2DecReaderInit(job.tReader, job.pu8Data, unit.l32Bytes - 1);
     if (context.tSps.u8Tiles) SVAC2DecReadEPExGolomb(job.tReader);  // the tile's number
     return job;
 }
 
-void DecodeSuperblock(SVAC2DecContext& context, const TileSuperblocks& tile, s32 row, s32 column) {
+void DecodeSuperblock(SVAC2DecContext& context, const SVAC2DecTileJob& tile, s32 row, s32 column) {
     SVAC2DecBlockContext& block = context.tBlock;
     SVAC2DecSuperblock& superblock = context.Superblock(row, column);
-    const SVAC2DecSuperblock* above = row > tile.rowStart ? &context.Superblock(row - 1, column) : nullptr;
-    const SVAC2DecSuperblock* left = column > tile.columnStart ? &superblock - 1 : nullptr;
+    const SVAC2DecSuperblock* above = row > tile.tRows.start ? &context.Superblock(row - 1, column) : nullptr;
+    const SVAC2DecSuperblock* left = column > tile.tColumns.start ? &superblock - 1 : nullptr;
     if (!SVAC2DecReadCTUSAO(block.tReader, context.tPps.SVAC2DecSaoEnable, above, left, superblock))
         block.bCorrupted = true;
     SVAC2DecReadALFLsbEnableProb(context, above, left, superblock);
@@ -55,16 +81,22 @@ void DecodeSuperblock(SVAC2DecContext& context, const TileSuperblocks& tile, s32
     SVAC2DecPartition(context, row << sps.u8SbLog2, column << sps.u8SbLog2, sps.SbBlockSize());
 }
 
-void DecodeRowOfTile(SVAC2DecContext& context, SVAC2DecTileJob& job, s32 row) {
-    SVAC2DecBlockContext& block = context.tBlock;
+// The tiles of a row take turns in the one block context.
+void SVAC2DecInitMB(SVAC2DecBlockContext& block, const SVAC2DecTileJob& job) {
     block.tReader = job.tReader;
     block.tTile = job.tTile;
     std::memset(block.au8LeftContext, 0, sizeof block.au8LeftContext);
     std::memset(block.au8LeftPartition, 0, sizeof block.au8LeftPartition);
-    for (s32 column = job.tSuperblocks.columnStart; column < job.tSuperblocks.columnEnd; ++column)
-        DecodeSuperblock(context, job.tSuperblocks, row, column);
+}
+
+void DecodeRowOfTile(SVAC2DecContext& context, SVAC2DecTileJob& job, s32 row) {
+    SVAC2DecBlockContext& block = context.tBlock;
+    SVAC2DecInitMB(block, job);
+    for (s32 column = job.tColumns.start; column < job.tColumns.end; ++column)
+        DecodeSuperblock(context, job, row, column);
     job.tReader = block.tReader;
     block.bCorrupted |= SVAC2ReaderHasError(block.tReader);
+    if (row + 1 == job.tRows.end) SVAC2DecSkipTileEnd(job.tReader, job.pu8Data);
 }
 
 // Until the previous picture has stored the vectors of this many superblocks
@@ -107,17 +139,14 @@ u32 SVAC2DecoderBitstream(SVAC2DecContext& context, SVAC2DecTileBuffer* tiles) {
     return found == needed ? 0 : kErrors["ERR_VID_SVAC2DEC_DROP_SLICE"];
 }
 
-}  // namespace
-
-bool SVAC2DecDecodecTiles(SVAC2DecContext& context, const SVAC2DecTileBuffer* tiles) {
+void SVAC2DecDecodecTiles(SVAC2DecContext& context, const SVAC2DecTileBuffer* tiles) {
     const SVAC2DecTileLayout& layout = context.tPps.tTiles;
-    SVAC2DecInitDecParam(context);
     SVAC2DecTileJob jobs[kMaxTileCols];
     for (s32 tileRow = 0; tileRow < layout.l32Rows; ++tileRow) {
         for (s32 i = 0; i < layout.l32Cols; ++i)
             jobs[i] = StartTile(context, tileRow, i, *tiles++);
-        const TileSuperblocks rows = SuperblocksOfTile(context, tileRow, 0);
-        for (s32 row = rows.rowStart; row < rows.rowEnd; ++row) {
+        const SuperblockSpan rows = SVAC2DecTileSetRow(context, tileRow);
+        for (s32 row = rows.start; row < rows.end; ++row) {
             const s32 superblocks = (row + 1) * context.tSps.SbCols();
             WaitForLCURefReady(context, superblocks);
             for (s32 i = 0; i < layout.l32Cols; ++i)
@@ -127,16 +156,24 @@ bool SVAC2DecDecodecTiles(SVAC2DecContext& context, const SVAC2DecTileBuffer* ti
         }
     }
     FilterRow(context, context.tSps.SbRows() - 1);
-    return !context.tBlock.bCorrupted;
 }
+
+// Damaged data in a tile fails the picture, which is complete all the same.
+u32 SVAC2DecBitstreamSliceOther(SVAC2DecContext& context, const SVAC2DecTileBuffer* tiles) {
+    SVAC2DecInitDecParam(context);
+    SVAC2DecDecodecTiles(context, tiles);
+    return context.tBlock.bCorrupted ? kErrors["ERR_VID_SVAC2DEC_DROP_SLICE"] : 0;
+}
+
+}  // namespace
 
 void SVAC2DecProcessContext(SVAC2DecContext& context) {
     SVAC2DecTileBuffer tiles[kMaxTileRows * kMaxTileCols];
     context.u32Status = SVAC2DecoderBitstream(context, tiles);
     if (context.u32Status != 0)
         FillLostPicture(context);
-    else if (!SVAC2DecDecodecTiles(context, tiles))
-        context.u32Status = kErrors["ERR_VID_SVAC2DEC_DROP_SLICE"];
+    else
+        context.u32Status = SVAC2DecBitstreamSliceOther(context, tiles);
     context.ptFrame->l32DecodedLcuNum.Finish();
     context.ptFrame->l32DecodedLcuRows.Finish();
 }

@@ -1,5 +1,7 @@
 #include "svac2dec/include/adaptation.h"
 
+#include <numeric>
+
 namespace orv::svac2dec {
 namespace {
 
@@ -114,6 +116,25 @@ void SVAC2DecAdaptMVProbs(bool highPrecision, const MvProbs& saved, const SVAC2D
     }
 }
 
+// Each decision of a transform size parts one size from all larger ones.
+template <size_t kSizes>
+void SVAC2DecTXCountsToBranchCounts(const u32 (&sizes)[kSizes], u64 (&branches)[kSizes - 1][2]) {
+    for (size_t i = 0; i + 1 < kSizes; ++i) {
+        branches[i][0] = sizes[i];
+        branches[i][1] = std::accumulate(sizes + i + 1, sizes + kSizes, u64{0});
+    }
+}
+
+template <size_t kSizes>
+void MergeTxSizes(const u8 (&saved)[2][kSizes - 1], const u32 (&counts)[2][kSizes], u8 (&probs)[2][kSizes - 1]) {
+    for (s32 ctx = 0; ctx < 2; ++ctx) {
+        u64 branches[kSizes - 1][2];
+        SVAC2DecTXCountsToBranchCounts(counts[ctx], branches);
+        for (size_t i = 0; i + 1 < kSizes; ++i)
+            probs[ctx][i] = SVAC2DecModeMvMergeProbs(saved[ctx][i], branches[i][0], branches[i][1]);
+    }
+}
+
 }  // namespace
 
 void SVAC2DecAdaptProbs(const SVAC2DecPPS& pps, const SVAC2DecProbContext& saved, const SVAC2DecFrameCounts& counts,
@@ -122,6 +143,28 @@ void SVAC2DecAdaptProbs(const SVAC2DecPPS& pps, const SVAC2DecProbContext& saved
     if (!pps.u8Inter) return;
     SVAC2DecAdaptModeProbs(pps.u8InterpFilter == kSwitchableFilter, saved, counts, probs);
     SVAC2DecAdaptMVProbs(pps.u8HighPrecisionMv, saved.tMv, counts, probs.tMv);
+}
+
+void SVAC2DecAdaptTxProbs(const TxProbs& saved, const TxCounts& counts, TxProbs& probs) {
+    MergeTxSizes(saved.au8Tx8, counts.au32Tx8, probs.au8Tx8);
+    MergeTxSizes(saved.au8Tx16, counts.au32Tx16, probs.au8Tx16);
+    MergeTxSizes(saved.au8Tx32, counts.au32Tx32, probs.au8Tx32);
+}
+
+void SVAC2DecResetSavedContexts(const SVAC2DecPPS& pps, const ContextRules& rules, const SVAC2DecProbContext& probs,
+                                SavedContexts& saved) {
+    if (!pps.u8Inter || rules.eReset == ContextReset::kAll)
+        std::ranges::fill(saved.atContext, probs);
+    else if (rules.eReset == ContextReset::kInUse)
+        saved.atContext[saved.l32Index] = probs;
+    saved.l32Index = 0;
+}
+
+void SVAC2DecFinishProbs(const SVAC2DecPPS& pps, const ContextRules& rules, bool corrupted,
+                         const SVAC2DecFrameCounts& counts, SVAC2DecProbContext& probs, SavedContexts& saved) {
+    SVAC2DecProbContext& inUse = saved.atContext[saved.l32Index];
+    if (!corrupted && !rules.bErrorResilient && !rules.bFrameParallel) SVAC2DecAdaptProbs(pps, inUse, counts, probs);
+    if (rules.bRefresh) inUse = probs;
 }
 
 }  // namespace orv::svac2dec

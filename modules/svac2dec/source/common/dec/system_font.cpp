@@ -1,6 +1,7 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include <strings.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -16,14 +17,20 @@ namespace fs = std::filesystem;
 constexpr const char* kPreferredFonts[] = {"simhei.ttf", "msyh.ttf",   "msyhbd.ttf", "msyh.ttc",
                                            "msyhbd.ttc", "simsun.ttc", "tahoma.ttf", "tahomabd.ttf"};
 
+// One that this process may read
+bool IsFileExist(const fs::directory_entry& entry) {
+    std::error_code error;
+    return entry.is_regular_file(error) && access(entry.path().c_str(), R_OK) == 0;
+}
+
 // Sorted, so that the choice does not depend on the file system.
 std::vector<fs::path> FilesBelow(std::span<const char* const> folders) {
     std::vector<fs::path> files;
     for (const char* folder : folders) {
-        std::error_code error, unreadable;
+        std::error_code error;
         fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
         for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
-            if (entry->is_regular_file(unreadable)) files.push_back(entry->path());
+            if (IsFileExist(*entry)) files.push_back(entry->path());
     }
     std::sort(files.begin(), files.end());
     return files;
