@@ -32,6 +32,29 @@ IntraKernel SVAC2DecPredIntraHorAdi_c, SVAC2DecPredIntraVertAdi_c, SVAC2DecPredI
 DcKernel SVAC2DecIntraPredDC_c;
 AngularKernel SVAC2DecPredIntraAngAdi_c;
 
+// Every form of the DC kernel chooses among sixteen predictors.
+struct DcPredictors {
+    void (*of[2][2][kTxSizes])(u8* dst, ptrdiff_t stride, const u8* above, const u8* left);  // [left][above][size]
+};
+
+// `predictorOf<side, haveLeft, haveAbove>()` names each of them.
+template <class PredictorOf>
+consteval DcPredictors SVAC2DecInitIntraPredictorsInternal(PredictorOf predictorOf) {
+    DcPredictors table = {};
+    const auto enter = [&]<s32 kTxSize> {
+        constexpr s32 kSide = 4 << kTxSize;
+        table.of[0][0][kTxSize] = predictorOf.template operator()<kSide, false, false>();
+        table.of[0][1][kTxSize] = predictorOf.template operator()<kSide, false, true>();
+        table.of[1][0][kTxSize] = predictorOf.template operator()<kSide, true, false>();
+        table.of[1][1][kTxSize] = predictorOf.template operator()<kSide, true, true>();
+    };
+    enter.template operator()<kTx4x4>();
+    enter.template operator()<kTx8x8>();
+    enter.template operator()<kTx16x16>();
+    enter.template operator()<kTx32x32>();
+    return table;
+}
+
 void SVAC2DecInitSSE2Functions(SVAC2DecKernelTable& table);
 void SVAC2DecInitSSSE3Functions(SVAC2DecKernelTable& table);
 void InstallEdgeFiltersSse2(SVAC2DecKernelTable& table);

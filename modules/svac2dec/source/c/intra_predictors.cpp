@@ -14,6 +14,19 @@ void Predict(u8* __restrict dst, ptrdiff_t stride, s32 side, Sample sampleAt) {
             dst[x] = static_cast<u8>(sampleAt(x, y));
 }
 
+template <s32 kSide, bool kHaveLeft, bool kHaveAbove>
+void svac2_dc_predictor(u8* dst, ptrdiff_t stride, const u8* above, const u8* left) {
+    constexpr s32 kCount = kSide * (kHaveAbove + kHaveLeft);
+    const s32 sum = (kHaveAbove ? std::accumulate(above, above + kSide, 0) : 0) +
+                    (kHaveLeft ? std::accumulate(left, left + kSide, 0) : 0);
+    s32 mean = 128;
+    if constexpr (kCount > 0) mean = (sum + kCount / 2) / kCount;
+    Predict(dst, stride, kSide, [=](s32, s32) { return mean; });
+}
+
+constexpr DcPredictors SVAC2DecDcPredTable = SVAC2DecInitIntraPredictorsInternal(
+    []<s32 kSide, bool kHaveLeft, bool kHaveAbove> { return svac2_dc_predictor<kSide, kHaveLeft, kHaveAbove>; });
+
 // One edge of the block, continued through the corner, at -1, into the other edge; its last sample repeats.
 struct Edge {
     const u8 *own, *other;
@@ -43,11 +56,7 @@ void SVAC2DecPredIntraHorAdi_c(u8* dst, ptrdiff_t stride, s32 side, const u8*, c
 
 void SVAC2DecIntraPredDC_c(u8* dst, ptrdiff_t stride, s32 txSize, const u8* above, const u8* left, bool haveAbove,
                            bool haveLeft) {
-    const s32 side = 4 << txSize, count = side * (haveAbove + haveLeft);
-    const s32 sum = (haveAbove ? std::accumulate(above, above + side, 0) : 0) +
-                    (haveLeft ? std::accumulate(left, left + side, 0) : 0);
-    const s32 mean = count > 0 ? (sum + count / 2) / count : 128;
-    Predict(dst, stride, side, [=](s32, s32) { return mean; });
+    SVAC2DecDcPredTable.of[haveLeft][haveAbove][txSize](dst, stride, above, left);
 }
 
 void SVAC2DecPredIntraTmAdi_c(u8* dst, ptrdiff_t stride, s32 side, const u8* above, const u8* left) {

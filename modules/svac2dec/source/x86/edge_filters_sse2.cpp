@@ -133,8 +133,8 @@ template <s32 kLines>
 }
 
 template <s32 kTaps, s32 kLines>
-[[gnu::always_inline]] inline void FilterHorizontalEdge(u8* s, ptrdiff_t pitch, const Limits& first,
-                                                        const Limits& second) {
+[[gnu::always_inline]] inline void SVAC2DecLPFHorizontalDual_sse2(u8* s, ptrdiff_t pitch, const Limits& first,
+                                                                  const Limits& second) {
     Rows v, above, below;
     LoadRows<kLines>(s - 4 * pitch, pitch, v);
     if constexpr (kTaps == 16) {
@@ -177,8 +177,8 @@ template <s32 kLines>
 }
 
 template <s32 kTaps, s32 kLines>
-[[gnu::always_inline]] inline void FilterVerticalEdge(u8* s, ptrdiff_t pitch, const Limits& first,
-                                                      const Limits& second) {
+[[gnu::always_inline]] inline void SVAC2DecLPFVerticalDual_sse2(u8* s, ptrdiff_t pitch, const Limits& first,
+                                                                const Limits& second) {
     Rows v, left, right;
     LoadColumns<kLines>(s - 4, pitch, v);
     if constexpr (kTaps == 16) {
@@ -192,12 +192,12 @@ template <s32 kTaps, s32 kLines>
 
 template <s32 kTaps, s32 kLines = 8>
 void SVAC2DecLPFHorizontal_sse2(u8* s, ptrdiff_t pitch, const Limits& limits) {
-    FilterHorizontalEdge<kTaps, kLines>(s, pitch, limits, limits);
+    SVAC2DecLPFHorizontalDual_sse2<kTaps, kLines>(s, pitch, limits, limits);
 }
 
 template <s32 kTaps, s32 kLines = 8>
 void SVAC2DecLPFVertical_sse2(u8* s, ptrdiff_t pitch, const Limits& limits) {
-    FilterVerticalEdge<kTaps, kLines>(s, pitch, limits, limits);
+    SVAC2DecLPFVerticalDual_sse2<kTaps, kLines>(s, pitch, limits, limits);
 }
 
 void SVAC2DecLPFHorizontal16_sse2(u8* s, ptrdiff_t pitch, const Limits& limits, s32 segments) {
@@ -210,13 +210,13 @@ void InstallEdgeFiltersSse2(SVAC2DecKernelTable& table) {
     table.SVAC2DecLPFHorizontal4 = SVAC2DecLPFHorizontal_sse2<4>;
     table.SVAC2DecLPFHorizontal8 = SVAC2DecLPFHorizontal_sse2<8>;
     table.SVAC2DecLPFHorizontal16 = SVAC2DecLPFHorizontal16_sse2;
-    table.SVAC2DecLPFHorizontal4Dual = FilterHorizontalEdge<4, 16>;
-    table.SVAC2DecLPFHorizontal8Dual = FilterHorizontalEdge<8, 16>;
+    table.SVAC2DecLPFHorizontal4Dual = SVAC2DecLPFHorizontalDual_sse2<4, 16>;
+    table.SVAC2DecLPFHorizontal8Dual = SVAC2DecLPFHorizontalDual_sse2<8, 16>;
     table.SVAC2DecLPFVertical4 = SVAC2DecLPFVertical_sse2<4>;
     table.SVAC2DecLPFVertical8 = SVAC2DecLPFVertical_sse2<8>;
     table.SVAC2DecLPFVertical16 = SVAC2DecLPFVertical_sse2<16>;
-    table.SVAC2DecLPFVertical4Dual = FilterVerticalEdge<4, 16>;
-    table.SVAC2DecLPFVertical8Dual = FilterVerticalEdge<8, 16>;
+    table.SVAC2DecLPFVertical4Dual = SVAC2DecLPFVerticalDual_sse2<4, 16>;
+    table.SVAC2DecLPFVertical8Dual = SVAC2DecLPFVerticalDual_sse2<8, 16>;
     table.SVAC2DecLPFVertical16Dual = SVAC2DecLPFVertical_sse2<16, 16>;
 }
 

@@ -116,7 +116,7 @@ template <bool kAverage, class Samples>
 }
 
 template <bool kAverage>
-void SVAC2DecConvolveCopy_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride, s32 width,
+void SVAC2DecConvolveCopy_sse2(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride, s32 width,
                                s32 height) {
     PutBlock<kAverage>(src, srcStride, dst, dstStride, width, height,
                        [](const u8* at, bool wide) { return wide ? Load16(at) : Load8(at); });
@@ -135,8 +135,8 @@ inline Vector SamplesOf(const SixteenSums& sums, bool wide) {
 }
 
 template <bool kAverage>
-void SVAC2DecConvolveHoriz_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride,
-                                const ConvolveAxis& axis, s32 width, s32 height) {
+void SVAC2DecConvolve8Horiz_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride,
+                                 const ConvolveAxis& axis, s32 width, s32 height) {
     const Taps taps(axis);
     PutBlock<kAverage>(
         src, srcStride, dst, dstStride, width, height, [&](const u8* at, bool wide) __attribute__((always_inline)) {
@@ -146,8 +146,8 @@ void SVAC2DecConvolveHoriz_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptr
 }
 
 template <bool kAverage>
-void SVAC2DecConvolveVert_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride,
-                               const ConvolveAxis& axis, s32 width, s32 height) {
+void SVAC2DecConvolve8Vert_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride,
+                                const ConvolveAxis& axis, s32 width, s32 height) {
     const Taps taps(axis);
     PutBlock<kAverage>(
         src, srcStride, dst, dstStride, width, height, [&](const u8* at, bool wide) __attribute__((always_inline)) {
@@ -160,7 +160,7 @@ void SVAC2DecConvolveVert_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrd
 constexpr s16 kSignedBias = 16384;
 using RowPairs = SixteenSums[kMaxBlockSide + kFilterTaps];
 
-inline void SVAC2DecConvolveHorizTmp_simd(const u8* src, ptrdiff_t stride, const Taps& taps, s32 height,
+inline void SVAC2DecConvolveHorizTmp_sse2(const u8* src, ptrdiff_t stride, const Taps& taps, s32 height,
                                           RowPairs& pairs) {
     const Vector bias = _mm_set1_epi16(-kSignedBias);
     src -= kTapsBefore * stride;
@@ -173,7 +173,7 @@ inline void SVAC2DecConvolveHorizTmp_simd(const u8* src, ptrdiff_t stride, const
 }
 
 template <s32 kWidth, bool kAverage>
-void SVAC2DecConvolveVertFrac_simd(const RowPairs& pairs, const Vector (&taps)[4], u8* dst, ptrdiff_t stride,
+void SVAC2DecConvolveVertFrac_sse2(const RowPairs& pairs, const Vector (&taps)[4], u8* dst, ptrdiff_t stride,
                                    s32 height) {
     const Vector start = _mm_set1_epi32((kSignedBias << kFilterBits) + (1 << (2 * kFilterBits - 1)));
     const auto row = [&](s32 y) {
@@ -193,7 +193,7 @@ void SVAC2DecConvolveVertFrac_simd(const RowPairs& pairs, const Vector (&taps)[4
 }
 
 template <bool kAverage>
-void SVAC2DecConvolve8_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride, const ConvolveAxis& x,
+void SVAC2DecConvolve8_sse2(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride, const ConvolveAxis& x,
                             const ConvolveAxis& y, s32 width, s32 height) {
     if (x.step != kPhases || y.step != kPhases || x.phase == 0)  // a scaled reference
         return (kAverage ? SVAC2DecConvolve8Avg_c : SVAC2DecConvolve8_c)(src, srcStride, dst, dstStride, x, y, width,
@@ -203,23 +203,23 @@ void SVAC2DecConvolve8_simd(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff
     SpreadTapPairs(y, down);
     RowPairs pairs;
     for (s32 left = 0; left < width; left += 8) {
-        SVAC2DecConvolveHorizTmp_simd(src + left, srcStride, across, height, pairs);
+        SVAC2DecConvolveHorizTmp_sse2(src + left, srcStride, across, height, pairs);
         if (width == 4)
-            SVAC2DecConvolveVertFrac_simd<4, kAverage>(pairs, down, dst, dstStride, height);
+            SVAC2DecConvolveVertFrac_sse2<4, kAverage>(pairs, down, dst, dstStride, height);
         else
-            SVAC2DecConvolveVertFrac_simd<8, kAverage>(pairs, down, dst + left, dstStride, height);
+            SVAC2DecConvolveVertFrac_sse2<8, kAverage>(pairs, down, dst + left, dstStride, height);
     }
 }
 
 inline void InstallInterpolation(SVAC2DecKernelTable& table) {
-    table.SVAC2DecConvolve8Avg = SVAC2DecConvolve8_simd<true>;
-    table.SVAC2DecConvolve8 = SVAC2DecConvolve8_simd<false>;
-    table.SVAC2DecConvolve8AvgHoriz = SVAC2DecConvolveHoriz_simd<true>;
-    table.SVAC2DecConvolve8Horiz = SVAC2DecConvolveHoriz_simd<false>;
-    table.SVAC2DecConvolve8AvgVert = SVAC2DecConvolveVert_simd<true>;
-    table.SVAC2DecConvolve8Vert = SVAC2DecConvolveVert_simd<false>;
-    table.SVAC2DecConvolveAvg = SVAC2DecConvolveCopy_simd<true>;
-    table.SVAC2DecConvolveCopy = SVAC2DecConvolveCopy_simd<false>;
+    table.SVAC2DecConvolve8Avg = SVAC2DecConvolve8_sse2<true>;
+    table.SVAC2DecConvolve8 = SVAC2DecConvolve8_sse2<false>;
+    table.SVAC2DecConvolve8AvgHoriz = SVAC2DecConvolve8Horiz_simd<true>;
+    table.SVAC2DecConvolve8Horiz = SVAC2DecConvolve8Horiz_simd<false>;
+    table.SVAC2DecConvolve8AvgVert = SVAC2DecConvolve8Vert_simd<true>;
+    table.SVAC2DecConvolve8Vert = SVAC2DecConvolve8Vert_simd<false>;
+    table.SVAC2DecConvolveAvg = SVAC2DecConvolveCopy_sse2<true>;
+    table.SVAC2DecConvolveCopy = SVAC2DecConvolveCopy_sse2<false>;
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 
 #include "common/simd/transpose.h"
 #include "svac2dec/include/intra_angles.h"
-#include "svac2dec/include/kernels.h"
+#include "svac2dec/include/kernel_forms.h"
 #ifdef __SSSE3__
 #include <tmmintrin.h>
 #endif
@@ -69,19 +69,26 @@ s32 SumOfEdge(const u8* edge) {
 }
 
 // A single edge counts twice.
-inline void SVAC2DecIntraPredDC_simd(u8* dst, ptrdiff_t stride, s32 txSize, const u8* above, const u8* left,
+template <s32 kSide, bool kHaveLeft, bool kHaveAbove>
+void PredictorDc_sse2(u8* dst, ptrdiff_t stride, const u8* above, const u8* left) {
+    u32 mean = 128;
+    if constexpr (kHaveLeft || kHaveAbove) {
+        const s32 sum = SumOfEdge<kSide>(kHaveAbove ? above : left) + SumOfEdge<kSide>(kHaveLeft ? left : above);
+        mean = static_cast<u32>(sum + kSide) / (2 * kSide);
+    }
+    PutBytes<kSide>(dst, stride, [samples = Bytes(static_cast<s32>(mean))](s32, s32) { return samples; });
+}
+
+constexpr DcPredictors SVAC2DecDcPredTableSse2 = SVAC2DecInitIntraPredictorsInternal(
+    []<s32 kSide, bool kHaveLeft, bool kHaveAbove> { return PredictorDc_sse2<kSide, kHaveLeft, kHaveAbove>; });
+
+inline void SVAC2DecIntraPredDC_sse2(u8* dst, ptrdiff_t stride, s32 txSize, const u8* above, const u8* left,
                                      bool haveAbove, bool haveLeft) {
-    WithSide(4 << txSize, [&]<s32 kSide> {
-        s32 mean = 128;
-        if (haveAbove || haveLeft)
-            mean = (SumOfEdge<kSide>(haveAbove ? above : left) + SumOfEdge<kSide>(haveLeft ? left : above) + kSide) >>
-                   (txSize + 3);
-        PutBytes<kSide>(dst, stride, [samples = Bytes(mean)](s32, s32) { return samples; });
-    });
+    SVAC2DecDcPredTableSse2.of[haveLeft][haveAbove][txSize](dst, stride, above, left);
 }
 
 template <s32 kSide>
-void PredictorTm_simd(u8* __restrict dst, ptrdiff_t stride, s32, const u8* above, const u8* left) {
+void PredictorTm_sse2(u8* __restrict dst, ptrdiff_t stride, s32, const u8* above, const u8* left) {
     PutWords<kSide>(dst, stride, [=](s32 x, s32 y) {
         return _mm_add_epi16(LowWords(LoadRow<WordPiece(kSide)>(above + x)), Words(left[y] - above[-1]));
     });
@@ -230,12 +237,12 @@ void SVAC2DecIntraPredictorAng_simd(u8* dst, ptrdiff_t stride, s32 mode, s32, co
 inline void InstallIntraPredictors(SVAC2DecKernelTable& table) {
     table.SVAC2DecPredIntraHorAdi = SVAC2DecPredIntraHorAdi_simd;
     table.SVAC2DecPredIntraVertAdi = SVAC2DecPredIntraVertAdi_simd;
-    table.SVAC2DecIntraPredDC = SVAC2DecIntraPredDC_simd;
+    table.SVAC2DecIntraPredDC = SVAC2DecIntraPredDC_sse2;
     for (s32 txSize = 0; txSize < kTxSizes; ++txSize) {
         WithSide(4 << txSize, [&]<s32 kSide> {
             table.SVAC2DecPredIntraAngTable[txSize] = SVAC2DecIntraPredictorAng_simd<kSide>;
             table.SVAC2DecPredIntraPlaneTable[txSize] = PredictorPlane_simd<kSide>;
-            table.SVAC2DecPredIntraTmTable[txSize] = PredictorTm_simd<kSide>;
+            table.SVAC2DecPredIntraTmTable[txSize] = PredictorTm_sse2<kSide>;
         });
     }
 }

@@ -98,7 +98,7 @@ inline void Transpose4x4(Vector (&m)[4]) {
     m[3] = _mm_srli_si128(m[2], 8);
 }
 
-[[gnu::always_inline]] inline void SVAC2DecIHt4x416Add_simd(const s16* coefs, u8* dst, ptrdiff_t stride,
+[[gnu::always_inline]] inline void SVAC2DecIHt4x416Add_sse2(const s16* coefs, u8* dst, ptrdiff_t stride,
                                                             SVAC2DecTxType type) {
     Vector a[4] = {Load8(coefs), Load8(coefs + 4), Load8(coefs + 8), Load8(coefs + 12)}, b[4];
     Transpose4x4(a);
@@ -116,7 +116,7 @@ inline void Transpose4x4(Vector (&m)[4]) {
 }
 
 template <s32 kUsed>
-[[gnu::always_inline]] inline void SVAC2DecIHt8x864Add_simd(const s16* coefs, u8* dst, ptrdiff_t stride,
+[[gnu::always_inline]] inline void SVAC2DecIHt8x864Add_sse2(const s16* coefs, u8* dst, ptrdiff_t stride,
                                                             SVAC2DecTxType type) {
     Vector a[8], b[8];
     TransposeTile(reinterpret_cast<const Vector*>(coefs), 1, a);
@@ -124,6 +124,18 @@ template <s32 kUsed>
     Transpose8x8(b);
     TransformLanes<8, kUsed>(b, a, type & SVAC2_TX_ADST_DCT);
     AddColumns<8>(a, dst, stride);
+}
+
+inline void SVAC2DecIDct4x416Add_sse2(const s16* coefs, u8* dst, ptrdiff_t stride) {
+    SVAC2DecIHt4x416Add_sse2(coefs, dst, stride, SVAC2_TX_DCT_DCT);
+}
+
+inline void SVAC2DecIDct8x864Add_sse2(const s16* coefs, u8* dst, ptrdiff_t stride) {
+    SVAC2DecIHt8x864Add_sse2<8>(coefs, dst, stride, SVAC2_TX_DCT_DCT);
+}
+
+inline void SVAC2DecIDct8x812Add_sse2(const s16* coefs, u8* dst, ptrdiff_t stride) {
+    SVAC2DecIHt8x864Add_sse2<4>(coefs, dst, stride, SVAC2_TX_DCT_DCT);
 }
 
 // ---- 16x16 and 32x32, in tiles of 8x8; most of these are empty
@@ -135,7 +147,7 @@ void DctPass(const Vector* __restrict in, Vector* __restrict out) {
     TransformLanes<kSide, kUsed>(in, out);
 }
 
-inline void AdstPass16(const Vector* __restrict in, Vector* __restrict out) {
+inline void SVAC2DecIADdst16x8col_sse2(const Vector* __restrict in, Vector* __restrict out) {
     TransformLanes<16, 16>(in, out, true);
 }
 
@@ -185,7 +197,7 @@ void TransformTiles(const s16* coefs, u8* dst, ptrdiff_t stride, RowPass rowPass
 
 // Coefficients beyond the first kGroups groups of rows are not read.
 template <s32 kSide, s32 kGroups>
-void SVAC2DecIDctAdd_simd(const s16* coefs, u8* dst, ptrdiff_t stride) {
+void SVAC2DecIDctAdd_sse2(const s16* coefs, u8* dst, ptrdiff_t stride) {
     s32 tiles[kGroups], groups = 1;
     for (s32 group = 0; group < kGroups; ++group) {
         tiles[group] = TilesInUse<kSide>(coefs, group);
@@ -195,14 +207,14 @@ void SVAC2DecIDctAdd_simd(const s16* coefs, u8* dst, ptrdiff_t stride) {
     TransformTiles<kSide>(coefs, dst, stride, rowPassOf, DctOfTiles<kSide>(groups));
 }
 
-inline void SVAC2DecIDct16x1610Add_simd(const s16* coefs, u8* dst, ptrdiff_t stride) {
+inline void SVAC2DecIDct16x1610Add_sse2(const s16* coefs, u8* dst, ptrdiff_t stride) {
     constexpr TiledPass kCorner = {DctPass<16, 4>, 1};
     TransformTiles<16>(
         coefs, dst, stride, [=](s32) { return kCorner; }, kCorner);
 }
 
-inline void SVAC2DecIHt16x16256Add_simd(const s16* coefs, u8* dst, ptrdiff_t stride, SVAC2DecTxType type) {
-    const auto passOf = [](bool adst) { return adst ? TiledPass{AdstPass16, 2} : DctOfTiles<16>(2); };
+inline void SVAC2DecIHt16x16256Add_sse2(const s16* coefs, u8* dst, ptrdiff_t stride, SVAC2DecTxType type) {
+    const auto passOf = [](bool adst) { return adst ? TiledPass{SVAC2DecIADdst16x8col_sse2, 2} : DctOfTiles<16>(2); };
     TransformTiles<16>(
         coefs, dst, stride, [&](s32) { return passOf(type & SVAC2_TX_DCT_ADST); }, passOf(type & SVAC2_TX_ADST_DCT));
 }
@@ -210,7 +222,7 @@ inline void SVAC2DecIHt16x16256Add_simd(const s16* coefs, u8* dst, ptrdiff_t str
 // ---- The first coefficient alone
 
 template <s32 kSide>
-void SVAC2DecIDctDcAdd_simd(const s16* coefs, u8* dst, ptrdiff_t stride) {
+void SVAC2DecIDctDcAdd_sse2(const s16* coefs, u8* dst, ptrdiff_t stride) {
     constexpr s32 kWidth = kSide < 16 ? kSide : 16;
     const s32 residual = DcResidual(coefs[0], kSide);
     const Vector up = Bytes(ClipU8(residual)), down = Bytes(ClipU8(-residual));
@@ -220,26 +232,20 @@ void SVAC2DecIDctDcAdd_simd(const s16* coefs, u8* dst, ptrdiff_t stride) {
 }
 
 inline void InstallTransforms(SVAC2DecKernelTable& table) {
-    table.SVAC2DecIDct32x321024Add = SVAC2DecIDctAdd_simd<32, 4>;
-    table.SVAC2DecIDct32x3234Add = SVAC2DecIDctAdd_simd<32, 1>;
-    table.SVAC2DecIDct32x321Add = SVAC2DecIDctDcAdd_simd<32>;
-    table.SVAC2DecIHt16x16256Add = SVAC2DecIHt16x16256Add_simd;
-    table.SVAC2DecIDct16x16256Add = SVAC2DecIDctAdd_simd<16, 2>;
-    table.SVAC2DecIDct16x1610Add = SVAC2DecIDct16x1610Add_simd;
-    table.SVAC2DecIDct16x161Add = SVAC2DecIDctDcAdd_simd<16>;
-    table.SVAC2DecIHt8x864Add = SVAC2DecIHt8x864Add_simd<8>;
-    table.SVAC2DecIDct8x864Add = [](const s16* coefs, u8* dst, ptrdiff_t stride) {
-        SVAC2DecIHt8x864Add_simd<8>(coefs, dst, stride, SVAC2_TX_DCT_DCT);
-    };
-    table.SVAC2DecIDct8x812Add = [](const s16* coefs, u8* dst, ptrdiff_t stride) {
-        SVAC2DecIHt8x864Add_simd<4>(coefs, dst, stride, SVAC2_TX_DCT_DCT);
-    };
-    table.SVAC2DecIDct8x81Add = SVAC2DecIDctDcAdd_simd<8>;
-    table.SVAC2DecIHt4x416Add = SVAC2DecIHt4x416Add_simd;
-    table.SVAC2DecIDct4x416Add = [](const s16* coefs, u8* dst, ptrdiff_t stride) {
-        SVAC2DecIHt4x416Add_simd(coefs, dst, stride, SVAC2_TX_DCT_DCT);
-    };
-    table.SVAC2DecIDct4x41Add = SVAC2DecIDctDcAdd_simd<4>;
+    table.SVAC2DecIDct32x321024Add = SVAC2DecIDctAdd_sse2<32, 4>;
+    table.SVAC2DecIDct32x3234Add = SVAC2DecIDctAdd_sse2<32, 1>;
+    table.SVAC2DecIDct32x321Add = SVAC2DecIDctDcAdd_sse2<32>;
+    table.SVAC2DecIHt16x16256Add = SVAC2DecIHt16x16256Add_sse2;
+    table.SVAC2DecIDct16x16256Add = SVAC2DecIDctAdd_sse2<16, 2>;
+    table.SVAC2DecIDct16x1610Add = SVAC2DecIDct16x1610Add_sse2;
+    table.SVAC2DecIDct16x161Add = SVAC2DecIDctDcAdd_sse2<16>;
+    table.SVAC2DecIHt8x864Add = SVAC2DecIHt8x864Add_sse2<8>;
+    table.SVAC2DecIDct8x864Add = SVAC2DecIDct8x864Add_sse2;
+    table.SVAC2DecIDct8x812Add = SVAC2DecIDct8x812Add_sse2;
+    table.SVAC2DecIDct8x81Add = SVAC2DecIDctDcAdd_sse2<8>;
+    table.SVAC2DecIHt4x416Add = SVAC2DecIHt4x416Add_sse2;
+    table.SVAC2DecIDct4x416Add = SVAC2DecIDct4x416Add_sse2;
+    table.SVAC2DecIDct4x41Add = SVAC2DecIDctDcAdd_sse2<4>;
 }
 
 }  // namespace
