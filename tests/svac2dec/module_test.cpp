@@ -251,14 +251,18 @@ TEST(Svac2Module, WritesNoPictureLargerThanSetParamAllows) {
 }
 
 TEST(Svac2Module, AnswersTheMemoryThatHostsReckonWith) {
-    const auto bytesFor = [](s32 width, s32 height) {
+    const auto bytesFor = [](s32 width, s32 height, VidDecThreadItem* item = nullptr) {
         VidDecParam param = {};
+        param.tCodec.ptExtension = item;
         param.tCodec.l32MaxWidth = width;
         param.tCodec.l32MaxHeight = height;
         s32 bytes = 0;
         return SVAC2_DEC.operations->GetMemSize(&param, &bytes) == 0 ? bytes : -1;
     };
     EXPECT_EQ(77836336, bytesFor(1920, 1080));
+    VidDecThreadItem nine = {VID_ITEM_DEC_THREADS, 2, 9};  // counted, though Open would start two
+    EXPECT_EQ(156081816, bytesFor(1920, 1080, &nine));
+    EXPECT_EQ(7, nine.l32Count);
     EXPECT_EQ(-1, bytesFor(16384, 16384));
     EXPECT_EQ(-1, bytesFor(0x7FFFFFFF, 0x7FFFFFFF));
     EXPECT_EQ(-1, bytesFor(0, 64));

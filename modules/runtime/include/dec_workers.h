@@ -18,6 +18,10 @@ s32 DecWorkerCount(const VidDecParam& param);
 // A host that asks for too many workers learns from its own item how many it gets.
 void DecTellWorkerCount(const VidDecParam& param);
 
+// For the memory figures of H.265 and SVAC2: they count, and tell, the workers of an item that is switched on by any
+// value, though only 1 starts them.
+s32 DecWorkersCounted(const VidDecParam& param);
+
 // Every decision for or against workers goes through here.
 bool DecUsesWorkers(s64 pixels, s64 threshold = kDecThreadedPixels);
 

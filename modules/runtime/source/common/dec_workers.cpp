@@ -37,6 +37,13 @@ void DecTellWorkerCount(const VidDecParam& param) {
     if (DecWorkersAsked(param) > kMaxWorkers) FindThreadItem(param)->l32Count = kMaxWorkers;
 }
 
+s32 DecWorkersCounted(const VidDecParam& param) {
+    auto* const item = FindParamItem<VidDecThreadItem>(param.tCodec.ptExtension, VID_ITEM_DEC_THREADS);
+    if (!item || item->l32On == 0) return kMinWorkers;
+    if (item->l32Count > kMaxWorkers) item->l32Count = kMaxWorkers;
+    return std::max(item->l32Count, kMinWorkers);
+}
+
 bool DecUsesWorkers(s64 pixels, s64 threshold) {
     return workerRule == DecWorkerRule::kBySize ? pixels >= threshold : workerRule == DecWorkerRule::kAlways;
 }

@@ -118,19 +118,11 @@ constexpr s32 kContextAllowance = 64440;
 static_assert(sizeof(H265DecContext) + alignof(H265DecContext) <= kContextAllowance);
 static_assert(sizeof(H265DecMTDecoder) + alignof(H265DecMTDecoder) <= 0x100000);
 
-// The figure counts the workers of an item that is switched on by any value, though only 1 starts them.
-s32 WorkersCounted(const VidDecParam& param) {
-    auto* const item = FindParamItem<VidDecThreadItem>(param.tCodec.ptExtension, VID_ITEM_DEC_THREADS);
-    if (!item || item->l32On == 0) return DecWorkerCount(param);
-    if (item->l32Count >= FrameRing::kMaxMembers) item->l32Count = FrameRing::kMaxMembers - 1;
-    return std::max(item->l32Count, DecWorkerCount(param));
-}
-
 u32 H265DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_H265DEC_GETMEMSIZE_INPUT_PTR"];
     const H265DecConfig config = MakeConfig(*param);
     const s32 rowTerm = AlignUp(config.l32MaxHeight, kMaxCtbSize) / 16 * 552, buffer = config.l32BufferBytes;
-    *bytes = WorkersCounted(*param) * (rowTerm + buffer + kContextAllowance) + 2 * buffer + rowTerm + 227048;
+    *bytes = DecWorkersCounted(*param) * (rowTerm + buffer + kContextAllowance) + 2 * buffer + rowTerm + 227048;
     return 0;
 }
 

@@ -26,11 +26,11 @@ SVAC2DecConfig MakeConfig(const VidDecParam& param) {
 }
 
 // What hosts reckon with, far more than an instance takes; 0 for sizes that cannot be had.
-s32 PromisedMemSize(const VidDecParam& param) {
+s32 PromisedMemSize(const VidDecParam& param, s64 workers) {
     const SVAC2DecConfig config = MakeConfig(param);
     const s64 width = PaddedSide(config.l32MaxWidth), height = PaddedSide(config.l32MaxHeight);
     if (std::min(width, height) <= 0 || std::max(width, height) > kMaxSide) return 0;
-    const s64 workers = DecWorkerCount(param), context = 6 * width * height + 24 * width + config.l32BufferBytes;
+    const s64 context = 6 * width * height + 24 * width + config.l32BufferBytes;
     const s64 bytes = (workers + 1) * context + 234824 * workers + config.l32BufferBytes + 29026720;
     return bytes <= std::numeric_limits<s32>::max() ? static_cast<s32>(bytes) : 0;
 }
@@ -97,7 +97,7 @@ u32 SVAC2DecoderOpen(void** handle, const VidDecParam* param, VideoManager* mana
     if (!handle) return kErrors["ERR_VID_SVAC2DEC_INIT_INPUT_PPVHANDLE"];
     if (!param) return kErrors["ERR_VID_SVAC2DEC_INIT_INPUT_PTDECPARAM"];
     if (!manager) return kErrors["ERR_VID_SVAC2DEC_INIT_INPUT_PVMENHANDLE"];
-    if (PromisedMemSize(*param) == 0) return kErrors["ERR_VID_SVAC2DEC_INPUT_PARAM"];
+    if (PromisedMemSize(*param, DecWorkerCount(*param)) == 0) return kErrors["ERR_VID_SVAC2DEC_INPUT_PARAM"];
     SVAC2DecGlobalInit();
     DecTellWorkerCount(*param);
 
@@ -136,8 +136,7 @@ u32 SVAC2DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     // The promise has a unit buffer for every context and one more, and megabytes beside them.
     static_assert(sizeof(SVAC2DecMTDecoder) + FrameRing::kMaxMembers * sizeof(SVAC2DecContext) < 2 << 20);
     if (!param || !bytes) return kErrors["ERR_VID_SVAC2DEC_GETMEMSIZE_INPUT_PTR"];
-    DecTellWorkerCount(*param);
-    *bytes = PromisedMemSize(*param);
+    *bytes = PromisedMemSize(*param, DecWorkersCounted(*param));
     return *bytes > 0 ? 0 : kErrors["ERR_VID_SVAC2DEC_INPUT_PARAM"];
 }
 
