@@ -65,11 +65,11 @@ TEST(DecColorConvert, LayoutsWithoutAType) {
     EXPECT_EQ((Bytes{0, 8, 1, 10, 2, 9, 3, 11, 4, 8, 5, 10, 6, 9, 7, 11}), packed);
     DecI420ToYUYV(picture, packed.data(), 4);
     EXPECT_EQ((Bytes{0, 8, 1, 10, 2, 8, 3, 10, 4, 9, 5, 11, 6, 9, 7, 11}), packed);
-    DecYUYVToI420(packed.data(), 4, back.data(), 2, 4, 2);
+    DecYUYVToI420(packed.data(), 4, {back.data(), 2, 4, 2});
     EXPECT_EQ(planar, back);
 
     const Bytes red = {0, 0, 255, 7, 0, 0, 255, 7};
-    DecBGR32ToI420(red.data(), 0, back.data(), 2, 2, 2);
+    DecBGR32ToI420(red.data(), 0, {back.data(), 2, 2, 2});
     EXPECT_EQ((Bytes{81, 81, 81, 81, 90, 239}), Bytes(back.begin(), back.begin() + 6));
     const u8 white[] = {235, 235}, noColour = 128;
     Bytes bgr(8, 9);
@@ -96,8 +96,23 @@ TEST(DecColorConvert, TheVectorFormGivesItsCoarserFormula) {
     });
 }
 
+TEST(DecColorConvert, TheOtherVectorFormsEqualThePortableOnes) {
+    test::CompareKernels(
+        "to UYVY", DecI420ToUYVY_c, DecI420ToUYVY_sse2, VID_CPU_SSE2, [](auto kernel, test::KernelRun& run) {
+            const Picture420 picture = {
+                run.Input<u8>(320), run.Input<u8>(80), run.Input<u8>(80), 80, 40, 2 * run.Number(1, 40), 4};
+            kernel(picture, run.Output<u8>(640), 160);
+        });
+    const auto toPlanes = [](auto kernel, test::KernelRun& run) {
+        const DecPlanes<u8> picture(run.Output<u8>(480), 2 * run.Number(1, 40), 4, 80);
+        kernel(run.Input<u8>(960), 240, picture);
+    };
+    test::CompareKernels("from UYVY", DecUYVYToI420_c, DecUYVYToI420_sse2, VID_CPU_SSE2, toPlanes);
+    test::CompareKernels("from BGR", DecBGR24ToI420_c, DecBGR24ToI420_sse2, VID_CPU_SSE2, toPlanes);
+}
+
 TEST(DecColorConvert, RepairsCombingInAllPlanes) {
-    for (DecCombRepairKernel* kernel : {DecCombRepairPlane_c, DecCombRepairPlane_sse2}) {
+    for (DecCombRepairKernel* kernel : {DecCombRepair8_c, DecCombRepair8_sse2}) {
         Bytes plane(20 * 12);
         for (size_t i = 0; i < plane.size(); ++i)
             plane[i] = i / 20 % 2 ? 180 : 60;

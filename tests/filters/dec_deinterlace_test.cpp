@@ -125,6 +125,8 @@ TEST(DecDeinterlace, FasterFormsEqualThePortableArithmetic) {
     test::CompareKernels("motion adaptive", DecDeinterlaceMotionAdaptive_c, DecDeinterlaceMotionAdaptive_sse2,
                          VID_CPU_SSE2, twoPictures);
     test::CompareKernels("motion edge", MotionEdgeInGroups, DecDeinterlaceMotionEdge_sse2, VID_CPU_SSE2, twoPictures);
+    test::CompareKernels("motion edge, SSSE3", MotionEdgeInGroups, DecDeinterlaceMotionEdge_ssse3, VID_CPU_SSSE3,
+                         twoPictures);
 }
 
 }  // namespace

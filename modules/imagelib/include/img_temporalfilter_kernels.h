@@ -19,9 +19,12 @@ constexpr s64 ImgNoiseWorkBytes(s64 paddedWidth) {
     return 19 * AlignUp<s64>(paddedWidth, 16) + 80;
 }
 
-// Filters one plane and answers the noise level that it estimates for the next picture; level is the last estimate.
-using ImgTemporalFilterKernel = s32(const ImgNoisePlane& plane, s32 level, u8* work);
+// Filters Y, U and V. The levels are the last estimates of their noise, which a form may replace for the next picture.
+using ImgTemporalFilterKernel = void(const ImgNoisePlane (&planes)[3], s32 (&levels)[3], u8* work);
 
-ImgTemporalFilterKernel ImgTemporalFilterPlane_c, ImgTemporalFilterPlane_sse2;
+ImgTemporalFilterKernel ImgTemporalFilterFrame_c, ImgTemporalFilterFrame_sse2;
+
+// One of the planes; answers its next level.
+s32 ImgTemporalFilterPlane_sse2(const ImgNoisePlane& plane, s32 level, u8* work);
 
 }  // namespace orv

@@ -23,10 +23,28 @@ void DecCombRepair(u8* picture, s32 width, s32 height, s32 stride);
 void DecFieldsToFrame(const u8* fields, s32 fieldsStride, u8* frame, s32 frameStride, s32 width, s32 height);
 void DecFrameToFields(const u8* frame, u8* fields, s32 width, s32 height);
 
-// Kernels; the stride of the packed picture may be negative. Their forms round and decide differently.
+// The planes of a picture; Pixel is u8 or const u8.
+template <class Pixel>
+struct DecPlanes {
+    // Of a contiguous picture.
+    DecPlanes(Pixel* picture, s32 width, s32 height, s32 stride)
+        : y(picture),
+          u(y + ptrdiff_t{stride} * height),
+          v(u + ptrdiff_t{stride / 2} * (height / 2)),
+          lumaStride(stride),
+          chromaStride(stride / 2),
+          width(width),
+          height(height) {}
+
+    Pixel *y, *u, *v;
+    ptrdiff_t lumaStride, chromaStride;
+    s32 width, height;
+};
+
+// Kernels; the stride of the packed picture may be negative. The forms that make BGR round differently, and those
+// of the comb repair decide differently.
 using DecToPackedKernel = void(const Picture420& picture, u8* packed, ptrdiff_t packedStride);
-using DecFromPackedKernel = void(const u8* packed, ptrdiff_t packedStride, u8* picture, s32 width, s32 height,
-                                 s32 stride);
+using DecFromPackedKernel = void(const u8* packed, ptrdiff_t packedStride, const DecPlanes<u8>& picture);
 using DecCombRepairKernel = void(u8* plane, ptrdiff_t stride, s32 width, s32 height);
 
 struct DecColorConvKernels {
@@ -39,12 +57,13 @@ extern DecColorConvKernels DecColorConvTable;
 // Goes back to the portable kernels; no picture may be converted meanwhile.
 void DecPostProcInitCOnly();
 
-DecToPackedKernel DecI420ToBGR24_c, DecI420ToBGR24_sse2;
-DecCombRepairKernel DecCombRepairPlane_c, DecCombRepairPlane_sse2;
+DecToPackedKernel DecI420ToBGR24_c, DecI420ToBGR24_sse2, DecI420ToUYVY_c, DecI420ToUYVY_sse2;
+DecFromPackedKernel DecBGR24ToI420_c, DecBGR24ToI420_sse2, DecUYVYToI420_c, DecUYVYToI420_sse2;
+DecCombRepairKernel DecCombRepair8_c, DecCombRepair8_sse2;
 
 // Layouts that no type stands for. The Field forms are for interlaced pictures.
-extern DecToPackedKernel *const DecI420ToBGR32, *const DecI420ToYUYV, *const DecI420ToYUYVField,
-                                                                          *const DecI420ToUYVYField;
+extern DecToPackedKernel *const DecI420ToBGR32, *const DecI420ToYUYV;
+extern DecToPackedKernel *const DecI420ToYUYVField, *const DecI420ToUYVYField;
 extern DecFromPackedKernel *const DecBGR32ToI420, *const DecYUYVToI420;
 
 }  // namespace orv

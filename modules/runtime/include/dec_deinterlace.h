@@ -3,8 +3,7 @@
 // A decoder calls DecPostProcInitOnce at Open. At output the luma plane goes through the kernel of the chosen mode,
 // each chroma plane through that of mode 0:
 //
-//     DecDeinterlaceTable[mode]({top, bottom, fieldStride, out, out + stride, 2 * stride, width, height, work,
-//     history});
+//     DecDeinterlaceTable[mode]({top, bottom, fieldStride, out, out + stride, 2 * stride, w, h, work, history});
 #pragma once
 
 #include "common/base/types.h"
@@ -12,10 +11,10 @@
 namespace orv {
 
 enum DecDeinterlaceMode {
-    DEC_DEINTERLACE_MEDIAN,
-    DEC_DEINTERLACE_LINE_DOUBLE,
-    DEC_DEINTERLACE_MOTION_ADAPTIVE,
-    DEC_DEINTERLACE_MOTION_EDGE,  // also follows slanted edges
+    DecDeinterlaceMedian,
+    DecDeinterlaceLineDouble,
+    DecDeinterlaceMotionAdaptive,
+    DecDeinterlaceMotionEdge,  // also follows slanted edges
     DEC_DEINTERLACE_MODES
 };
 
@@ -46,6 +45,6 @@ void DecPostProcInitOnce();
 DecDeinterlaceKernel DecDeinterlaceMedian_c, DecDeinterlaceMedian_sse2;
 DecDeinterlaceKernel DecDeinterlaceLineDouble_c;
 DecDeinterlaceKernel DecDeinterlaceMotionAdaptive_c, DecDeinterlaceMotionAdaptive_sse2;
-DecDeinterlaceKernel DecDeinterlaceMotionEdge_c, DecDeinterlaceMotionEdge_sse2;
+DecDeinterlaceKernel DecDeinterlaceMotionEdge_c, DecDeinterlaceMotionEdge_sse2, DecDeinterlaceMotionEdge_ssse3;
 
 }  // namespace orv

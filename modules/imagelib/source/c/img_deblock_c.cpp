@@ -9,6 +9,9 @@ namespace {
 
 constexpr s32 kLine = 8;  // pixels across an edge, which lies in their middle
 
+// Lines are flat when so many of their steps are, of seven each.
+constexpr s32 kFlatInFourLines = 20, kFlatInEightLines = 41;
+
 // A line across an edge, step bytes from pixel to pixel.
 struct Line {
     const u8* source;
@@ -70,8 +73,13 @@ struct Plane {
     s32 width, height;
 };
 
+void ImgDeblockDefault4_c(const Line (&lines)[4], s32 strength) {
+    for (const Line& line : lines)
+        Soften(line, strength);
+}
+
 // Four rows decide together whether they are flat, the first alone whether the edge is low.
-void FilterVerticalEdges(const Plane& plane, s32 strength) {
+void ImgDeblockVerEdges_c(const Plane& plane, s32 strength) {
     for (s32 x = 4; x + kLine < plane.width + 4; x += kLine)
         for (s32 y = 0; y < plane.height; y += 4) {
             Line lines[4];
@@ -81,17 +89,15 @@ void FilterVerticalEdges(const Plane& plane, s32 strength) {
                             plane.out + (y + i) * plane.outStride + x, 1};
                 flat += lines[i].FlatSteps();
             }
-            const bool low = lines[0].Range() < 2 * strength;
-            for (const Line& line : lines)
-                if (flat < 20)
-                    Soften(line, strength);
-                else if (low)
-                    Smooth(line);
+            if (flat < kFlatInFourLines)
+                ImgDeblockDefault4_c(lines, strength);
+            else if (lines[0].Range() < 2 * strength)
+                std::ranges::for_each(lines, Smooth);
         }
 }
 
 // Works on the output of the first pass. Groups of eight columns decide together.
-void FilterHorizontalEdges(const Plane& plane, s32 strength) {
+void ImgDeblockHorEdges_c(const Plane& plane, s32 strength) {
     for (s32 y = 4; y + kLine < plane.height + 4; y += kLine)
         for (s32 x = 0; x < plane.width; x += 8) {
             const s32 end = std::min(x + 8, plane.width);
@@ -106,7 +112,7 @@ void FilterHorizontalEdges(const Plane& plane, s32 strength) {
                 low &= line(i).Range() <= 2 * strength;
             }
             for (s32 i = x; i < end; ++i)
-                if (flat < 41)
+                if (flat < kFlatInEightLines)
                     Soften(line(i), strength);
                 else if (low)
                     Smooth(line(i));
@@ -115,8 +121,8 @@ void FilterHorizontalEdges(const Plane& plane, s32 strength) {
 
 void FilterPlane(const Plane& plane, s32 strength) {
     CopyPlane(plane.source, plane.sourceStride, plane.out, plane.outStride, plane.width, plane.height);
-    FilterVerticalEdges(plane, strength);
-    FilterHorizontalEdges(plane, strength);
+    ImgDeblockVerEdges_c(plane, strength);
+    ImgDeblockHorEdges_c(plane, strength);
 }
 
 }  // namespace

@@ -24,10 +24,8 @@ struct Block {
     }
 };
 
-}  // namespace
-
 // Blocks that hardly changed take the last output; those that changed more take more of the new picture.
-s32 ImgTemporalFilterPlane_c(const ImgNoisePlane& plane, s32 level, u8*) {
+void FilterPlane(const ImgNoisePlane& plane) {
     for (s32 top = 0; top < plane.height; top += kBlock)
         for (s32 left = 0; left < plane.width; left += kBlock) {
             const Block block = {plane, left, top};
@@ -38,7 +36,12 @@ s32 ImgTemporalFilterPlane_c(const ImgNoisePlane& plane, s32 level, u8*) {
                 current = previous = static_cast<u8>((previous * (kWeightOne - weight) + current * weight) >> 10);
             });
         }
-    return level;
+}
+
+}  // namespace
+
+void ImgTemporalFilterFrame_c(const ImgNoisePlane (&planes)[3], s32 (&)[3], u8*) {
+    std::ranges::for_each(planes, FilterPlane);
 }
 
 }  // namespace orv

@@ -99,7 +99,7 @@ inline void Soften(Lines& x, Vector strength, Vector where) {
 }
 
 // False when all pixels stay.
-inline bool FilterLines(Lines& x, Vector strength) {
+inline bool ImgDeblockEdgeFilter_sse2(Lines& x, Vector strength) {
     const Vector calm = CalmHalves(x), smooth = _mm_and_si128(calm, LevelHalves(x, strength));
     const bool allCalm = _mm_movemask_epi8(calm) == 0xFFFF, anySmooth = _mm_movemask_epi8(smooth) != 0;
     if (!allCalm) Soften(x, strength, _mm_xor_si128(calm, Bytes(255)));
@@ -119,7 +119,7 @@ void FilterHorizontalEdges(const Segments& edge, Vector strength) {
         const ptrdiff_t row = (i - 5) * edge.stride;
         x[i] = _mm_unpacklo_epi64(Load8(edge.first + row), Load8(edge.second + row));
     }
-    if (!FilterLines(x, strength)) return;
+    if (!ImgDeblockEdgeFilter_sse2(x, strength)) return;
     for (s32 i = 1; i < 9; ++i) {
         const ptrdiff_t row = (i - 5) * edge.stride;
         Store8(edge.first + row, x[i]);
@@ -138,6 +138,12 @@ inline void Interleave(Vector (&r)[kCount]) {
     std::copy_n(t, kCount, r);
 }
 
+// Two blocks, whose columns lie in the halves of the registers, become 16 rows, two in a register.
+inline void ImgDeblockTranspose8x8_sse2(Vector (&r)[8]) {
+    for (s32 step = 0; step < 3; ++step)
+        Interleave(r);
+}
+
 void FilterVerticalEdges(const Segments& edge, Vector strength) {
     constexpr s32 kBefore = 8;  // pixels of a row in front of the edge
     Vector r[16];
@@ -150,16 +156,24 @@ void FilterVerticalEdges(const Segments& edge, Vector strength) {
         Interleave(r);
     Lines x;
     std::copy_n(r + kBefore - 5, 10, x);
-    if (!FilterLines(x, strength)) return;
-    Vector rows[8];  // of 8 pixels, two in a register
+    if (!ImgDeblockEdgeFilter_sse2(x, strength)) return;
+    Vector rows[8];
     std::copy_n(x + 1, 8, rows);
-    for (s32 step = 0; step < 3; ++step)
-        Interleave(rows);
+    ImgDeblockTranspose8x8_sse2(rows);
     for (s32 i = 0; i < 8; ++i) {
         u8* row = (i < 4 ? edge.first : edge.second) + 2 * (i & 3) * edge.stride - 4;
         Store8(row, rows[i]);
         StoreHigh8(row + edge.stride, rows[i]);
     }
+}
+
+// The four edges of a macroblock.
+inline void ImgDeblockLuma_sse2(u8* y, ptrdiff_t stride, Vector strength) {
+    u8* const lower = y + 8 * stride;
+    FilterHorizontalEdges({y, y + 8, stride}, strength);
+    FilterHorizontalEdges({lower, lower + 8, stride}, strength);
+    FilterVerticalEdges({y, lower, stride}, strength);
+    FilterVerticalEdges({y + 8, lower + 8, stride}, strength);
 }
 
 }  // namespace
@@ -174,11 +188,7 @@ void ImgDeblockPicture_sse2(const ImgDeblockPlanes& planes, const ImgDeblockPara
     const Vector strength = Bytes(planes.l32Strength);
     for (s32 row = 1; row < height / 16; ++row)
         for (s32 column = 1; column < width / 16; ++column) {
-            u8* y = planes.pu8DstY + 16 * (row * luma + column);
-            FilterHorizontalEdges({y, y + 8, luma}, strength);
-            FilterHorizontalEdges({y + 8 * luma, y + 8 * luma + 8, luma}, strength);
-            FilterVerticalEdges({y, y + 8 * luma, luma}, strength);
-            FilterVerticalEdges({y + 8, y + 8 * luma + 8, luma}, strength);
+            ImgDeblockLuma_sse2(planes.pu8DstY + 16 * (row * luma + column), luma, strength);
             const ptrdiff_t block = 8 * (row * chroma + column);
             const Segments both = {planes.pu8DstU + block, planes.pu8DstV + block, chroma};
             FilterHorizontalEdges(both, strength);

@@ -164,4 +164,9 @@ s32 ImgTemporalFilterPlane_sse2(const ImgNoisePlane& plane, s32 level, u8* memor
     return histogram.MostFrequentLevel();
 }
 
+void ImgTemporalFilterFrame_sse2(const ImgNoisePlane (&planes)[3], s32 (&levels)[3], u8* work) {
+    for (s32 i = 0; i < 3; ++i)
+        levels[i] = ImgTemporalFilterPlane_sse2(planes[i], levels[i], work);
+}
+
 }  // namespace orv

@@ -10,23 +10,6 @@ namespace orv {
 
 namespace {
 
-// The planes of a contiguous picture; Pixel is u8 or const u8.
-template <class Pixel>
-struct Planes {
-    Planes(Pixel* picture, s32 width, s32 height, s32 stride)
-        : y(picture),
-          u(y + ptrdiff_t{stride} * height),
-          v(u + ptrdiff_t{stride / 2} * (height / 2)),
-          lumaStride(stride),
-          chromaStride(stride / 2),
-          width(width),
-          height(height) {}
-
-    Pixel *y, *u, *v;
-    ptrdiff_t lumaStride, chromaStride;
-    s32 width, height;
-};
-
 bool IsConvertible(s32 width, s32 height, s32 stride) {
     return width > 0 && height > 0 && width % 2 == 0 && height % 2 == 0 && stride >= width;
 }
@@ -53,8 +36,7 @@ void Pack422(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
 
 // Chroma is the mean of two lines.
 template <LumaByte kLuma>
-void Unpack422(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
-    const Planes<u8> picture(out, width, height, stride);
+void Unpack422(const u8* packed, ptrdiff_t packedStride, const DecPlanes<u8>& picture) {
     for (s32 row = 0; row < picture.height; row += 2) {
         const u8 *upper = packed + row * packedStride, *lower = upper + packedStride;
         u8 *y = picture.y + row * picture.lumaStride, *next = y + picture.lumaStride;
@@ -73,8 +55,7 @@ void Unpack422(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32
 
 // Chroma is that of the mean colour of four pixels.
 template <s32 kPixelBytes>
-void ConvertFromBgr(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width, s32 height, s32 stride) {
-    const Planes<u8> picture(out, width, height, stride);
+void ConvertFromBgr(const u8* packed, ptrdiff_t packedStride, const DecPlanes<u8>& picture) {
     for (s32 row = 0; row < picture.height; row += 2)
         for (s32 x = 0; x < picture.width; x += 2) {
             s32 blue = 0, green = 0, red = 0;
@@ -95,19 +76,28 @@ void ConvertFromBgr(const u8* packed, ptrdiff_t packedStride, u8* out, s32 width
 
 // Calls Copy(source, sourceStride, out, outStride, width, height) for each plane.
 template <class Copy>
-void ForEachPlane(const Planes<const u8>& source, const Planes<u8>& out, Copy copy) {
+void ForEachPlane(const DecPlanes<const u8>& source, const DecPlanes<u8>& out, Copy copy) {
     copy(source.y, source.lumaStride, out.y, out.lumaStride, out.width, out.height);
     copy(source.u, source.chromaStride, out.u, out.chromaStride, out.width / 2, out.height / 2);
     copy(source.v, source.chromaStride, out.v, out.chromaStride, out.width / 2, out.height / 2);
 }
 
-constexpr DecToPackedKernel* DecI420ToUYVY_c = Pack422<kUyvy, false>;
-constexpr DecFromPackedKernel *DecUYVYToI420_c = Unpack422<kUyvy>, *DecBGR24ToI420_c = ConvertFromBgr<3>;
-
 constexpr DecColorConvKernels kPortableKernels = {DecI420ToBGR24_c, DecI420ToUYVY_c, DecBGR24ToI420_c, DecUYVYToI420_c,
-                                                  DecCombRepairPlane_c};
+                                                  DecCombRepair8_c};
 
 }  // namespace
+
+void DecI420ToUYVY_c(const Picture420& picture, u8* packed, ptrdiff_t packedStride) {
+    Pack422<kUyvy, false>(picture, packed, packedStride);
+}
+
+void DecUYVYToI420_c(const u8* packed, ptrdiff_t packedStride, const DecPlanes<u8>& picture) {
+    Unpack422<kUyvy>(packed, packedStride, picture);
+}
+
+void DecBGR24ToI420_c(const u8* packed, ptrdiff_t packedStride, const DecPlanes<u8>& picture) {
+    ConvertFromBgr<3>(packed, packedStride, picture);
+}
 
 DecColorConvKernels DecColorConvTable = kPortableKernels;
 
@@ -124,7 +114,7 @@ void DecPostProcInitCOnly() {
 
 void DecColorConvertFromI420(u8* packed, const u8* picture, s32 width, s32 height, s32 stride, s32 type) {
     if (!IsConvertible(width, height, stride) || (type != DEC_PACKED_BGR24 && type != DEC_PACKED_UYVY)) return;
-    const Planes<const u8> planes(picture, width, height, stride);
+    const DecPlanes<const u8> planes(picture, width, height, stride);
     const bool bgr = type == DEC_PACKED_BGR24;
     const ptrdiff_t packedStride = ptrdiff_t{stride} * (bgr ? 3 : 2);
     DecToPackedKernel* const convert = bgr ? DecColorConvTable.DecI420ToBGR24 : DecColorConvTable.DecI420ToUYVY;
@@ -135,14 +125,14 @@ void DecColorConvertFromI420(u8* packed, const u8* picture, s32 width, s32 heigh
 void DecColorConvertToI420(u8* picture, const u8* packed, s32 width, s32 height, s32 stride, s32 type) {
     if (!IsConvertible(width, height, stride)) return;
     if (type == DEC_PACKED_BGR24)
-        DecColorConvTable.DecBGR24ToI420(packed, 3 * ptrdiff_t{stride}, picture, width, height, stride);
+        DecColorConvTable.DecBGR24ToI420(packed, 3 * ptrdiff_t{stride}, {picture, width, height, stride});
     if (type == DEC_PACKED_UYVY)
-        DecColorConvTable.DecUYVYToI420(packed, 2 * ptrdiff_t{stride}, picture, width, height, stride);
+        DecColorConvTable.DecUYVYToI420(packed, 2 * ptrdiff_t{stride}, {picture, width, height, stride});
 }
 
 void DecCombRepair(u8* picture, s32 width, s32 height, s32 stride) {
     if (!IsConvertible(width, height, stride)) return;
-    const Planes<u8> planes(picture, width, height, stride);
+    const DecPlanes<u8> planes(picture, width, height, stride);
     DecColorConvTable.DecCombRepair8(planes.y, planes.lumaStride, width, height);
     for (u8* chroma : {planes.u, planes.v})
         DecColorConvTable.DecCombRepair8(chroma, planes.chromaStride, width / 2, height / 2);

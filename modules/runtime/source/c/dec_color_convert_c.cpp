@@ -7,7 +7,7 @@ void DecI420ToBGR24_c(const Picture420& picture, u8* packed, ptrdiff_t packedStr
     ConvertToBgr<BgrFactors{9535, 16531, 3203, 6660, 13074, 13}>(picture, packed, packedStride);
 }
 
-void DecCombRepairPlane_c(u8* plane, ptrdiff_t stride, s32 width, s32 height) {
+void DecCombRepair8_c(u8* plane, ptrdiff_t stride, s32 width, s32 height) {
     RepairCombing(plane, stride, width, height / 2 - 2, SumDifferences, ClearlyCombed);
 }
 

@@ -12,12 +12,13 @@ namespace {
 
 void DecPostProcInit(u32 cpu) {
     if (cpu & VID_CPU_SSE2) {
-        DecDeinterlaceTable[DEC_DEINTERLACE_MEDIAN] = DecDeinterlaceMedian_sse2;
-        DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_ADAPTIVE] = DecDeinterlaceMotionAdaptive_sse2;
-        DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE] = DecDeinterlaceMotionEdge_sse2;
-        DecColorConvTable.DecI420ToBGR24 = DecI420ToBGR24_sse2;
-        DecColorConvTable.DecCombRepair8 = DecCombRepairPlane_sse2;
+        DecDeinterlaceTable[DecDeinterlaceMedian] = DecDeinterlaceMedian_sse2;
+        DecDeinterlaceTable[DecDeinterlaceMotionAdaptive] = DecDeinterlaceMotionAdaptive_sse2;
+        DecDeinterlaceTable[DecDeinterlaceMotionEdge] = DecDeinterlaceMotionEdge_sse2;
+        DecColorConvTable = {DecI420ToBGR24_sse2, DecI420ToUYVY_sse2, DecBGR24ToI420_sse2, DecUYVYToI420_sse2,
+                             DecCombRepair8_sse2};
     }
+    if (cpu & VID_CPU_SSSE3) DecDeinterlaceTable[DecDeinterlaceMotionEdge] = DecDeinterlaceMotionEdge_ssse3;
 }
 
 }  // namespace

@@ -129,14 +129,13 @@ void DecOutputWrite(DecOutputStage& stage, const DecOutputPicture& picture, Copy
     output.l32Height = picture.tPlanes.height;
     output.l32ImageType = VID_IMAGE_FRAME;
     // Asking for it once chooses the best kernel for the rest of the stream.
-    if (input.u32Flags & VID_DECFLAG_DEINTERLACE)
-        stage.pfDeinterlace = DecDeinterlaceTable[DEC_DEINTERLACE_MOTION_EDGE];
+    if (input.u32Flags & VID_DECFLAG_DEINTERLACE) stage.pfDeinterlace = DecDeinterlaceTable[DecDeinterlaceMotionEdge];
     const bool wanted = stage.l32DiOn || VidDecFlags(input) & VID_DECFLAG_DEINTERLACE;
     const bool deinterlace = wanted && picture.bInterlaced && stage.pfDeinterlace && stage.pu8DiLineBuf;
     if (!deinterlace && picture.l32LowerFieldRow == 0) return copy(picture.tPlanes, output.pu8Picture);
 
     DecDeinterlaceKernel* const luma = deinterlace ? stage.pfDeinterlace : Weave;
-    DecDeinterlaceKernel* const chroma = deinterlace ? DecDeinterlaceTable[DEC_DEINTERLACE_MEDIAN] : Weave;
+    DecDeinterlaceKernel* const chroma = deinterlace ? DecDeinterlaceTable[DecDeinterlaceMedian] : Weave;
     for (s32 component = 0; component < 3; ++component)
         (component == 0 ? luma : chroma)(FieldsOf(stage, picture, component, output.pu8Picture));
 }

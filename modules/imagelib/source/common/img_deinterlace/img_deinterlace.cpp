@@ -47,19 +47,25 @@ constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_DEINTERLACE_OPEN_MALLOC"
                                        kErrors["ERR_IMG_DEINTERLACE_GET_DMA_HANDLE"]};
 constexpr u32 kNoBuffer = kErrors["ERR_IMG_DEINTERLACE_OPEN_MALLOC_PRE_FIELD_BUF"];
 
-constexpr s32 kCombRepair = 0;  // the other modes are those of DecDeinterlaceTable
+constexpr s32 kCombRepair = 0;
 
-DecDeinterlaceKernel* g_combRepair = ImgDeinterlaceCombRepair_c;
+struct ModeKernels {
+    DecDeinterlaceKernel *luma, *chroma;
+};
+
+// By mode. All but the comb repair are the decoders' kernels, at work in place.
+ModeKernels ImgDeinterlaceTable[DEC_DEINTERLACE_MODES] = {{ImgDeinterlaceCombRepair_c, ImgDeinterlaceCombRepair_c},
+                                                          {DecDeinterlaceLineDouble_c, DecDeinterlaceLineDouble_c},
+                                                          {DecDeinterlaceMotionAdaptive_c, DecDeinterlaceMedian_c},
+                                                          {DecDeinterlaceMotionEdge_c, DecDeinterlaceMedian_c}};
 
 void SelectKernels(u32 cpu) {
-    if (cpu & VID_CPU_SSE2) g_combRepair = ImgDeinterlaceCombRepair_sse2;
-}
-
-DecDeinterlaceKernel* LumaKernel(s32 mode) {
-    return mode == kCombRepair ? g_combRepair : DecDeinterlaceTable[mode];
-}
-DecDeinterlaceKernel* ChromaKernel(s32 mode) {
-    return mode <= DEC_DEINTERLACE_LINE_DOUBLE ? LumaKernel(mode) : DecDeinterlaceMedian_c;
+    if (cpu & VID_CPU_SSE2) {
+        ImgDeinterlaceTable[kCombRepair] = {ImgDeinterlaceCombRepair_sse2, ImgDeinterlaceCombRepair_sse2};
+        ImgDeinterlaceTable[DecDeinterlaceMotionAdaptive].luma = DecDeinterlaceMotionAdaptive_sse2;
+        ImgDeinterlaceTable[DecDeinterlaceMotionEdge].luma = DecDeinterlaceMotionEdge_sse2;
+    }
+    if (cpu & VID_CPU_SSSE3) ImgDeinterlaceTable[DecDeinterlaceMotionEdge].luma = DecDeinterlaceMotionEdge_ssse3;
 }
 
 u32 CheckSize(const ImgDeinterlaceParam& param) {
@@ -112,7 +118,6 @@ void DeinterlacePlane(const ImgDeinterlaceHandle& handle, DecDeinterlaceKernel* 
 u32 ImgDeinterlaceOpen(ImgDeinterlaceHandle** handle, const ImgDeinterlaceParam* param, VideoManager* manager) {
     if (!handle || !param || !manager) return kErrors["ERR_IMG_DEINTERLACE_OPEN_HANDLE"];
     if (const u32 error = CheckParam(*param)) return error;
-    DecPostProcInitOnce();
     [[maybe_unused]] static const bool once = (SelectKernels(VidCpuDetect()), true);
     ImgDeinterlaceHandle* opened = nullptr;
     if (const u32 error = ImgTakeBufferHandle(opened, manager, MemSize(*param), kOpenErrors, kNoBuffer)) return error;
@@ -130,9 +135,10 @@ u32 ImgDeinterlaceProcess(ImgDeinterlaceHandle* handle, const ImgPicture* pictur
         u = picture->pu8Y + ptrdiff_t{p.l32YStride} * p.l32Height;
         v = u + ptrdiff_t{p.l32ChromaStride} * (p.l32Height / 2);
     }
-    DeinterlacePlane(*handle, LumaKernel(p.l32Mode), picture->pu8Y, p.l32YStride, p.l32Width, p.l32Height);
+    const ModeKernels& kernels = ImgDeinterlaceTable[p.l32Mode];
+    DeinterlacePlane(*handle, kernels.luma, picture->pu8Y, p.l32YStride, p.l32Width, p.l32Height);
     for (u8* chroma : {u, v})
-        DeinterlacePlane(*handle, ChromaKernel(p.l32Mode), chroma, p.l32ChromaStride, p.l32Width / 2, p.l32Height / 2);
+        DeinterlacePlane(*handle, kernels.chroma, chroma, p.l32ChromaStride, p.l32Width / 2, p.l32Height / 2);
     return 0;
 }
 

@@ -46,10 +46,10 @@ constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALL
                                        kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"],
                                        kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"]};
 
-ImgTemporalFilterKernel* g_kernel = ImgTemporalFilterPlane_c;
+ImgTemporalFilterKernel* g_kernel = ImgTemporalFilterFrame_c;
 
 void SelectKernels(u32 cpu) {
-    if (cpu & VID_CPU_SSE2) g_kernel = ImgTemporalFilterPlane_sse2;
+    if (cpu & VID_CPU_SSE2) g_kernel = ImgTemporalFilterFrame_sse2;
 }
 
 u32 CheckSize(const ImgTemporalFilterParam& param) {
@@ -80,15 +80,15 @@ s64 PictureBytes(const ImgTemporalFilterParam& param) {
 void FilterPicture(ImgTemporalFilterHandle& handle, u8* picture) {
     const ImgTemporalFilterParam& param = handle.tParam;
     u8* work = handle.pu8Buffer + AlignUp<s64>(PictureBytes(param), 16);
+    ImgNoisePlane planes[3];
     ptrdiff_t offset = 0;
     for (s32 i = 0; i < 3; ++i) {
         const s32 part = i == 0 ? 1 : 2;
-        const ImgNoisePlane plane = {
-            picture + offset,       handle.pu8Buffer + offset,         param.l32Width / part,
-            param.l32Height / part, AlignUp(param.l32Width, 8) / part, AlignUp(param.l32Height, 8) / part};
-        handle.al32Level[i] = g_kernel(plane, handle.al32Level[i], work);
-        offset += ptrdiff_t{plane.width} * plane.height;
+        planes[i] = {picture + offset,       handle.pu8Buffer + offset,         param.l32Width / part,
+                     param.l32Height / part, AlignUp(param.l32Width, 8) / part, AlignUp(param.l32Height, 8) / part};
+        offset += ptrdiff_t{planes[i].width} * planes[i].height;
     }
+    g_kernel(planes, handle.al32Level, work);
 }
 
 }  // namespace
