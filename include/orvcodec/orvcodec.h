@@ -208,7 +208,9 @@ typedef struct VidPictureDesc {
     int32_t l32ChromaStride; /* always taken as half of l32YStride */
 } VidPictureDesc;
 
-/* A picture or text laid over the pictures. Positions and cuts count pixels of a picture of the reference size. */
+/* A picture or text laid over the pictures, whose width must be a multiple of 8 and height one of 4. It is made for
+ * pictures of the reference size and scaled with them; a text only to a half or a quarter. Top and left are even and
+ * count pixels of the real picture. So do the cuts, but those of texts and of packed layouts count the logo's own. */
 typedef struct VidLogoPart {
     const uint8_t* pu8Logo; /* pixels in the layout of the pictures */
     uint32_t u32Reserved1;
@@ -233,7 +235,8 @@ typedef struct VidLogoPart {
     const uint8_t* pu8TextLayout; /* text: for each line one byte a character, its width, and a 0 */
 } VidLogoPart;
 
-/* A coloured rectangle, in units of the reference size. */
+/* A coloured rectangle, in units of the reference size. For smaller pictures these are divided by the whole part of the
+ * ratio, for larger ones not scaled; the banners of ImgBannerLogoParam are scaled exactly. */
 typedef struct VidBannerPart {
     int32_t l32Width;
     int32_t l32Height;
@@ -314,7 +317,8 @@ typedef struct ImgMotionArea {
 
 #define IMG_MOTION_AREAS_MAX 16
 
-/* Where and how finely motion is looked for. The library fills in the first four words. */
+/* Where and how finely motion is looked for, in pictures whose width is a multiple of 8. The library fills in the first
+ * four words. The areas must lie within the codec's pictures: a decoder fails those that are too small for them. */
 typedef struct ImgMotionParam {
     int32_t l32Width;
     int32_t l32Height;
@@ -360,7 +364,9 @@ typedef struct VidEncCodecPart {
 
 enum { VID_PREPROC_DIRECT = 1, VID_PREPROC_NOISE = 2, VID_PREPROC_DEINTERLACE = 3 };
 
-/* Chooses the stages in front of the codec. Without it, pictures up to 720x576 pass the noise filter. */
+/* Chooses the stages in front of the codec. Without it, pictures up to 720x576 pass the noise filter, except for JPEG;
+ * Open decides that for good. Unless the record is direct or names the deinterlacer, pictures of 352, 704 or 720 by 480
+ * or 576 are deinterlaced when the frame rate is below a capture rate of 25 or 30. */
 typedef struct VidEncPreProcParam {
     int32_t l32Type;  /* direct: the picture goes to the codec as it is; leave the words 0 */
     int32_t l32WordA; /* deinterlace: 1 on */
@@ -511,6 +517,8 @@ typedef struct VidDecModeParam {
     int32_t l32Value; /* filter: 3 deblocks the decoded pictures */
 } VidDecModeParam;
 
+/* Outside direct mode, an instance that is opened for exactly 640x480 or 800x600 with VID_YUV_420 output softens
+ * pictures of these sizes, except those of JPEG. */
 typedef struct VidDecParam {
     VidDecCodecPart tCodec;
     uint32_t au32Reserved1[3];
@@ -609,6 +617,10 @@ typedef struct VidDecOutput {
  * need a largest picture of 4/3 and of twice their own area.
  *
  * H.263 and MPEG-2 read no flags. */
+
+/* JPEG: an input is one baseline file of three components, 4:2:0 or 4:2:2; both come out as 4:2:0. Progressive, grey
+ * and 4:4:4 files are refused. The first field of a Motion-JPEG picture answers VID_NO_PICTURE; the second completes
+ * it, in direct mode in the same buffer. A damaged picture fails and may be written in part. */
 
 /* SVAC2: an input is one access unit with start codes, of at most 1 MB (2 MB when the largest picture, rounded up to
  * 128, exceeds 1920 x 1088). Pictures and errors come in decoding order, one a call, with workers some calls late; the

@@ -1,6 +1,10 @@
 #include "imagelib/include/img_banner.h"
 
+#include <functional>
+
+#include "imagelib/include/img_banner_layer.h"
 #include "overlays/test_picture.h"
+#include "support/kernel_harness.h"
 
 namespace orv::test {
 namespace {
@@ -52,6 +56,19 @@ TEST(Banner, PaintsItsRectangleInEveryLayout) {
             EXPECT_EQ(0u, ImgBannerClose(banner));
         }
     }
+}
+
+TEST(Banner, VectorFormsEqualThePortableOnes) {
+    const auto paint = [](auto kernel, KernelRun& run) {
+        const u8* colour = run.Input<u8>(4);
+        const u8 pattern[4] = {colour[0], colour[1], colour[2], colour[3]};
+        u8* line = run.Output<u8>(200);
+        const s32 bytes = run.Number(0, 200);
+        const u8 alpha = static_cast<u8>(run.Number(1, 254));
+        kernel(line, bytes, std::cref(pattern), alpha);
+    };
+    CompareKernels("banner, opaque", ImgBannerFill_c, ImgBannerFill_sse2, VID_CPU_SSE2, paint);
+    CompareKernels("banner, translucent", ImgBannerBlend_c, ImgBannerBlend_sse2, VID_CPU_SSE2, paint);
 }
 
 TEST(Banner, ConvertsColours) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "imagelib/include/img_logo_axis.h"
 #include "overlays/test_picture.h"
 
 namespace orv::test {
@@ -112,6 +113,28 @@ TEST(BannerLogo, StandsStillAfterEachDistance) {
     EXPECT_EQ(400, composition.After(49).left);
     EXPECT_TRUE(composition.After(301 - 126).banner);  // 201 pictures of movement and four pauses
     EXPECT_EQ(kNothing, composition.Next());
+}
+
+TEST(BannerLogo, CountsBeyondThirtyTwoBitsOfPictures) {
+    ImgLogoAxis axis = {};
+    axis.picture = axis.windowLength = kWidth;
+    axis.logo = kLogo;
+    axis.step = 4;
+    EXPECT_EQ(s64{201} * INT32_MAX, ImgBannerLogoCycleLength(axis, {}, INT32_MAX));
+
+    axis.pauseDistance = 200;  // in the longest pause, just before its end
+    axis.pauseLength = INT32_MAX;
+    axis.pause = INT32_MAX - 1;
+    for (const s64 position : {0, 4}) {
+        axis.Advance();
+        EXPECT_EQ(position, axis.position);
+    }
+
+    axis.pauseDistance = 0;  // without pauses, after very many passes
+    axis.moves = INT32_MAX;
+    axis.position = kWidth;
+    axis.ComeBack();
+    EXPECT_EQ(4 - kLogo, axis.position);
 }
 
 TEST(BannerLogo, StaysInItsWindowAndComesBackAtTheOtherSide) {

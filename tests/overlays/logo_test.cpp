@@ -155,6 +155,16 @@ TEST(Logo, ScalesToOtherRatios) {
     }
 }
 
+TEST(Logo, BeginsTheRightHalfOfAScaledPackedLogoInItsMiddle) {
+    const VidOverlayPicture format = Format(64, 48, VID_YUV_422);
+    TestLogo logo(24, 24, VID_YUV_422);
+    ImgLogoParam param = logo.Param(format, 32, 24);
+    param.tLogo.l32Opaque = 255;
+    TestPicture picture(format);
+    Logo(param).Draw(picture);
+    EXPECT_EQ(logo.pixels.At(0, 12, 0), picture.At(0, 24, 0));
+}
+
 TEST(Logo, RoundsOddCutsDownWhenItScalesNv12Frames) {
     const VidOverlayPicture format = Format(64, 48, VID_YUV_NV12);
     TestLogo logo(24, 24, VID_YUV_NV12);

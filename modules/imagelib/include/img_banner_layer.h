@@ -15,8 +15,10 @@ struct ImgBannerLayer {
 u32 ImgBannerSetup(ImgBannerLayer& layer, const ImgBannerParam& param);
 void ImgBannerDrawLayer(const ImgBannerLayer& layer, const ImgPicture& planes);
 
-// Lines of bytes in which a pattern of four repeats: a single plane's sample, a chroma pair or a pixel pair.
-void ImgBannerFill_c(u8* line, s32 bytes, const u8 (&pattern)[4]);
-void ImgBannerBlend_c(u8* line, s32 bytes, const u8 (&pattern)[4], u8 alpha);
+// Paints a line of bytes in which a pattern of four repeats: a single plane's sample, a chroma pair or a pixel pair.
+// A fill does not read the alpha.
+using ImgBannerKernel = void(u8* line, s32 bytes, const u8 (&pattern)[4], u8 alpha);
+
+ImgBannerKernel ImgBannerFill_c, ImgBannerFill_sse2, ImgBannerBlend_c, ImgBannerBlend_sse2;
 
 }  // namespace orv

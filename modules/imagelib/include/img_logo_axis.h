@@ -30,7 +30,9 @@ struct ImgLogoAxis {
 
     void Advance();   // to the next picture, from a place within the window
     void ComeBack();  // the same from a place outside, to the side from which the step leads inside
-    s64 PicturesFor(s32 passes) const;
 };
+
+// The pictures that so many passes take, with their pauses, along the slower direction.
+s64 ImgBannerLogoCycleLength(const ImgLogoAxis& x, const ImgLogoAxis& y, s32 passes);
 
 }  // namespace orv

@@ -19,9 +19,30 @@ struct ImgLogoMovement {
     s32 pictures;  // drawn so far; stays at 2
 };
 
+struct ImgLogoLayer;
+
+// Draws the visible part of a logo, with the content of its odd lines so many pixels further left.
+using ImgLogoDraw = void(ImgLogoLayer& layer, const ImgPicture& planes, s32 shift);
+
+// Each serves fields as well as frames, and 4:2:0 stands for NV12 too. The text kernel also draws on UYVY.
+ImgLogoDraw ImgLogoBlend420Frame_c, ImgLogoBlendPackedFrame_c, ImgLogoText420Frame_c;
+ImgLogoDraw ImgLogoBlend420FrameScale_c, ImgLogoBlendPackedFrameScale_c;
+
+// When the odd lines of a moving logo are drawn half a step further.
+enum class ImgLogoSmoothing { kNever, kByPicMode, kAlways };
+
+struct ImgLogoKernel {
+    ImgLogoDraw* draw;
+    ImgLogoSampling sampling;
+    ImgLogoSmoothing smoothing;
+};
+
+// For sizes above 0. Null when the logo cannot be drawn on such pictures.
+const ImgLogoKernel* ImgLogoSelectKernel(const ImgLogoParam& param);
+
 struct ImgLogoLayer {
     ImgLogoParam param;
-    ImgLogoSampling sampling;
+    const ImgLogoKernel* kernel;
     ImgLogoMovement movement;
     bool textFresh;                  // no letter has a colour yet
     u8 textLuma[IMG_LOGO_CHAR_MAX];  // of each letter in the last picture

@@ -4,6 +4,7 @@
 #include "common/version/version_text.h"
 #include "imagelib/include/img_banner_layer.h"
 #include "imagelib/include/img_overlay.h"
+#include "runtime/include/cpu_features.h"
 
 namespace orv {
 
@@ -40,6 +41,15 @@ constexpr const char* kNames[] = {"ERR_IMG_BANNER_OPEN_POINTER",
                                   "ERR_IMG_BANNER_END"};
 constexpr ErrorNames kErrors(0xC1400023, kNames);
 
+struct BannerKernels {
+    ImgBannerKernel *opaque, *translucent;
+};
+BannerKernels ImgBannerKernelTable = {ImgBannerFill_c, ImgBannerBlend_c};
+
+void SelectKernels(u32 cpu) {
+    if (cpu & VID_CPU_SSE2) ImgBannerKernelTable = {ImgBannerFill_sse2, ImgBannerBlend_sse2};
+}
+
 u32 Check(const VidBannerPart& banner, const VidOverlayPicture& picture) {
     if (picture.l32Width < 1) return kErrors["ERR_IMG_BANNER_BG_WIDTH"];
     if (picture.l32Height < 1) return kErrors["ERR_IMG_BANNER_BG_HEIGHT"];
@@ -75,13 +85,9 @@ struct Area {
 };
 
 void Paint(const ImgLines& lines, const Area& area, u8 alpha, const u8 (&pattern)[4]) {
-    for (s32 y = area.top; y < area.top + area.lines; ++y) {
-        u8* line = lines[y] + area.firstByte;
-        if (alpha == 255)
-            ImgBannerFill_c(line, area.bytes, pattern);
-        else
-            ImgBannerBlend_c(line, area.bytes, pattern, alpha);
-    }
+    ImgBannerKernel* const kernel = alpha == 255 ? ImgBannerKernelTable.opaque : ImgBannerKernelTable.translucent;
+    for (s32 y = area.top; y < area.top + area.lines; ++y)
+        kernel(lines[y] + area.firstByte, area.bytes, pattern, alpha);
 }
 
 u32 Draw(const ImgBannerLayer& layer, ImgPicture planes) {
@@ -96,6 +102,7 @@ u32 ImgBannerSetup(ImgBannerLayer& layer, const ImgBannerParam& param) {
     const VidBannerPart& banner = param.tBanner;
     const VidOverlayPicture& picture = param.tPicture;
     if (const u32 error = Check(banner, picture)) return error;
+    [[maybe_unused]] static const bool once = (SelectKernels(VidCpuDetect()), true);
     layer.param = param;
     Place(banner.l32Top, banner.l32Height, banner.l32RefHeight, picture.l32Height, layer.top, layer.height);
     Place(banner.l32Left, banner.l32Width, banner.l32RefWidth, picture.l32Width, layer.left, layer.width);

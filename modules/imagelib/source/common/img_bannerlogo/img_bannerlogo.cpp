@@ -168,7 +168,7 @@ void ImgBannerLogoInitLogo(ImgBannerLogoState& logo, const ImgBannerLogoEntry& e
                         .pauseDistance = entry.l32PauseDistanceY,
                         .pauseLength = entry.l32PauseLength},
                        picture.l32Height, entry.l32RefHeight, DrawsFields(picture));
-    logo.lastPicture = std::max(logo.x.PicturesFor(entry.l32Passes), logo.y.PicturesFor(entry.l32Passes));
+    logo.lastPicture = ImgBannerLogoCycleLength(logo.x, logo.y, entry.l32Passes);
 }
 
 // Everything that makes a logo start again when it changes. A moving logo goes on when only its start is another.

@@ -1,6 +1,18 @@
 #include "imagelib/include/img_logo_axis.h"
 
 namespace orv {
+namespace {
+
+s64 PicturesFor(const ImgLogoAxis& axis, s32 passes) {
+    constexpr s64 kForever = s64{1} << 61;
+    const s64 stride = std::abs(axis.step);
+    if (stride == 0) return passes;
+    const s64 distance = (axis.VisibleEnd() - axis.VisibleStart() + axis.logo) * passes;
+    const s64 pauses = axis.pauseDistance > stride ? std::min<s64>(distance / axis.pauseDistance, INT32_MAX) : 0;
+    return std::min(distance / stride, kForever) + pauses * std::max<s64>(axis.pauseLength, 0);
+}
+
+}  // namespace
 
 void ImgLogoAxis::Advance() {
     const s64 stride = std::abs(step);
@@ -26,16 +38,12 @@ void ImgLogoAxis::ComeBack() {
     }
     pause = 0;
     ++moves;
-    position = (step > 0 ? VisibleStart() - logo : VisibleEnd()) + step;
+    const bool fromStart = step != 0 ? step > 0 : position < VisibleEnd();
+    position = (fromStart ? VisibleStart() - logo : VisibleEnd()) + step;
 }
 
-s64 ImgLogoAxis::PicturesFor(s32 passes) const {
-    constexpr s64 kForever = s64{1} << 61;
-    const s64 stride = std::abs(step);
-    if (stride == 0) return passes;
-    const s64 distance = (std::min(window + windowLength, picture) - std::max<s64>(window, 0) + logo) * passes;
-    const s64 pauses = pauseDistance > stride ? std::min<s64>(distance / pauseDistance, INT32_MAX) : 0;
-    return std::min(distance / stride, kForever) + pauses * std::max<s64>(pauseLength, 0);
+s64 ImgBannerLogoCycleLength(const ImgLogoAxis& x, const ImgLogoAxis& y, s32 passes) {
+    return std::max(PicturesFor(x, passes), PicturesFor(y, passes));
 }
 
 }  // namespace orv

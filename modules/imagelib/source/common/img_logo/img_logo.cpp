@@ -63,34 +63,6 @@ u32 CheckSizes(const VidLogoPart& logo, const VidOverlayPicture& picture) {
     return 0;
 }
 
-// Planar pictures of exactly half or quarter the reference size show every second or fourth logo pixel, a field picture
-// of half the width every second column. For texts, which are never scaled, the ratio need only be about that.
-bool ImgLogoSelectKernel(const VidLogoPart& logo, const VidOverlayPicture& picture, ImgLogoSampling& sampling) {
-    const bool packed = ImgIsPacked(picture.l32YuvType), text = logo.l32TextMode == 1;
-    const bool fields = picture.l32ImageType == VID_IMAGE_FIELD;
-    if (!ImgIsOverlayLayout(picture.l32YuvType)) return false;
-    if (picture.l32ImageType < VID_IMAGE_FRAME || picture.l32ImageType > VID_IMAGE_FRM_I) return false;
-    if (picture.l32YuvType == VID_YUV_YUYV && (fields || text)) return false;
-
-    const s32 columns = logo.l32RefWidth / picture.l32Width, lines = logo.l32RefHeight / picture.l32Height;
-    const bool sameHeight = logo.l32RefHeight == picture.l32Height;
-    const bool exact = logo.l32RefWidth % picture.l32Width == 0 && logo.l32RefHeight % picture.l32Height == 0;
-    if (sameHeight && logo.l32RefWidth == picture.l32Width) {
-        sampling = {1, 1};
-        return true;
-    }
-    if (!packed && (exact || text)) {
-        const bool frameRatio = !fields && columns == lines && (columns == 2 || columns == 4);
-        const bool fieldRatio = fields && columns == 2 && sameHeight;
-        if (frameRatio || fieldRatio) {
-            sampling = {columns, lines};
-            return true;
-        }
-    }
-    sampling = {0, 0};
-    return !text && !(packed && fields);
-}
-
 u32 CheckPlace(const VidLogoPart& logo, const VidOverlayPicture& picture, const ImgLogoSampling& sampling) {
     const bool text = logo.l32TextMode == 1;
     const s64 width = s64{logo.l32LogoWidth} * (text ? sampling.columns : 1);
@@ -131,15 +103,15 @@ u32 ImgLogoSetLayer(ImgLogoLayer& layer, const ImgLogoParam& param) {
     const VidLogoPart& logo = param.tLogo;
     const VidOverlayPicture& picture = param.tPicture;
     if (const u32 error = CheckSizes(logo, picture)) return error;
-    ImgLogoSampling sampling;
-    if (!ImgLogoSelectKernel(logo, picture, sampling))
+    const ImgLogoKernel* const kernel = ImgLogoSelectKernel(param);
+    if (!kernel)
         return logo.l32RefWidth == picture.l32Width && logo.l32RefHeight == picture.l32Height
                    ? kErrors["ERR_IMG_LOGO_FORMAT_UNSUPPORT"]
                    : kErrors["ERR_IMG_LOGO_WIDTH_UNMATCHED"];
-    if (const u32 error = CheckPlace(logo, picture, sampling)) return error;
+    if (const u32 error = CheckPlace(logo, picture, kernel->sampling)) return error;
     if (const u32 error = CheckText(logo)) return error;
     layer.param = param;
-    layer.sampling = sampling;
+    layer.kernel = kernel;
     layer.textFresh = true;
     if (!logo.l32Top && !logo.l32Left && !logo.l32CutTop && !logo.l32CutBottom && !logo.l32CutLeft && !logo.l32CutRight)
         layer.movement = {};

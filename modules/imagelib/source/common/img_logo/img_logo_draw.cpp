@@ -49,6 +49,13 @@ struct Component {
 
 // A logo over a picture.
 struct Scene {
+    Scene(const ImgLogoParam& param, const ImgPicture& planes)
+        : logo(param.tLogo),
+          picture(param.tPicture),
+          planes(planes),
+          packed(ImgIsPacked(picture.l32YuvType)),
+          fields(picture.l32ImageType == VID_IMAGE_FIELD) {}
+
     const VidLogoPart& logo;
     const VidOverlayPicture& picture;
     const ImgPicture& planes;
@@ -143,10 +150,10 @@ struct Part {
     s64 column, line, columns, lines;
 };
 
-// The cuts count units of so many logo pixels.
-Part VisiblePart(const Scene& scene, const ImgLogoSampling& sampling, const ImgLogoSampling& cutUnit) {
+// The cuts count units of so many logo pixels. Those at the sides may be rounded down to whole chroma pairs.
+Part VisiblePart(const Scene& scene, const ImgLogoSampling& sampling, const ImgLogoSampling& cutUnit, bool wholePairs) {
     const VidLogoPart& logo = scene.logo;
-    const s64 evenOnly = scene.packed || scene.fields ? ~s64{1} : ~s64{0};  // keeps chroma pairs whole
+    const s64 evenOnly = wholePairs ? ~s64{1} : ~s64{0};
     const s64 left = s64{logo.l32CutLeft} * cutUnit.columns & evenOnly;
     const s64 right = s64{logo.l32CutRight} * cutUnit.columns & evenOnly;
     const s64 top = s64{logo.l32CutTop} * cutUnit.lines, bottom = s64{logo.l32CutBottom} * cutUnit.lines;
@@ -164,16 +171,10 @@ Span SampledLines(const Component& component, const Part& part, s32 step, bool f
     return {component.Lines(part.line) * kOne, step * kOne, fields ? count & ~1 : count, INT32_MAX};
 }
 
-void DrawSampled(const Scene& scene, const ImgLogoSampling& sampling, s32 shift) {
-    Part part = VisiblePart(scene, sampling, sampling);
-    if (!scene.packed) part.columns &= ~s64{sampling.columns == 4 ? 7 : 3};
-    const auto draw = [&](const Component& component, s32 pixels) {
-        Draw(component, SampledColumns(component, part, sampling.columns),
-             SampledLines(component, part, sampling.lines, scene.fields), pixels);
-    };
-    if (scene.packed) return draw(PackedSamples(scene, 0, 4), shift / 2 * 2);
-    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)})
-        draw(component, shift);
+void DrawSampled(const Scene& scene, const Component& component, const Part& part, const ImgLogoSampling& sampling,
+                 s32 shift) {
+    Draw(component, SampledColumns(component, part, sampling.columns),
+         SampledLines(component, part, sampling.lines, scene.fields), shift);
 }
 
 // ---- Logos scaled to the picture --------------------------------------------------------------------------------
@@ -185,48 +186,28 @@ Span ScaledSpan(s64 logo, s64 scaled, s64 first, s64 end) {
     return {first * step, step, static_cast<s32>(end - first), static_cast<s32>(logo - 1)};
 }
 
-// The cuts count pixels of the picture.
-void DrawScaledPlanar(const Scene& scene, s32 shift) {
-    const VidLogoPart& logo = scene.logo;
-    const s64 width = s64{logo.l32LogoWidth} * scene.picture.l32Width / logo.l32RefWidth;
-    const s64 height = s64{logo.l32LogoHeight} * scene.picture.l32Height / logo.l32RefHeight;
-    const s32 evenOnly = scene.picture.l32YuvType == VID_YUV_NV12 && !scene.fields ? ~1 : ~0;
-    const s64 left = logo.l32CutLeft & evenOnly;
-    const s64 right = std::min(width - (logo.l32CutRight & evenOnly), left + scene.FreeColumns());
-    s64 top = logo.l32CutTop, bottom = std::min(height - logo.l32CutBottom, top + scene.FreeLines());
-    if (right - left < 2 || bottom - top < 2) return;
-    if (scene.fields) {
-        top = AlignUp<s64>(top, 4);
-        bottom &= ~s64{3};
-    }
-    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)}) {
-        const auto samples = [&](s64 pixels) { return component.Samples(pixels); };
-        const auto lines = [&](s64 pixels) { return component.Lines(pixels); };
-        Draw(component, ScaledSpan(samples(logo.l32LogoWidth), samples(width), samples(left), samples(right)),
-             ScaledSpan(lines(logo.l32LogoHeight), lines(height), lines(top), lines(bottom)), shift);
-    }
-}
-
 s64 PackedStep(s32 reference, s32 picture) {
     return reference < picture ? (reference - 1) * kOne / (picture - 1) : reference * kOne / picture;
 }
 
-// The cuts count pixels of the logo.
-void DrawScaledPacked(const Scene& scene, s32 shift) {
-    const VidLogoPart& logo = scene.logo;
-    const VidOverlayPicture& picture = scene.picture;
-    const s64 left = logo.l32CutLeft & ~1, right = logo.l32LogoWidth - (logo.l32CutRight & ~1);
-    const s64 top = logo.l32CutTop, bottom = logo.l32LogoHeight - logo.l32CutBottom;
-    const s64 width = std::min((right - left) * picture.l32Width / logo.l32RefWidth, scene.FreeColumns()) & ~s64{1};
-    const s64 height = std::min((bottom - top) * picture.l32Height / logo.l32RefHeight, scene.FreeLines());
-    const Span lines = {top * kOne + kEighth / 2, PackedStep(logo.l32RefHeight, picture.l32Height),
-                        static_cast<s32>(height), static_cast<s32>(bottom - 1)};
-    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)}) {
-        const Span columns = {component.Samples(left) * kOne, PackedStep(logo.l32RefWidth, picture.l32Width),
-                              static_cast<s32>(component.Samples(width)),
-                              static_cast<s32>(component.Samples(right) - 1)};
-        Draw(component, columns, lines, shift);
-    }
+// What a line of a packed picture shows: so many of its pixels from so many of the logo's.
+struct PackedRun {
+    s32 target, pixels;
+    s64 column, columns;
+};
+
+// Luma is drawn in two halves, of which the second begins exactly in the middle of the columns.
+void DrawPackedRun(const Scene& scene, const PackedRun& run, s32 lastColumn, const Span& lines, s32 y) {
+    const s64 step = PackedStep(scene.logo.l32RefWidth, scene.picture.l32Width), line = lines.start + y * lines.step;
+    const s32 half = run.pixels / 2;
+    if (half <= 0) return;
+    const auto draw = [&](const Component& component, s32 target, s64 first, s32 last) {
+        DrawLine(component, component.At(y, target), {first * kOne, step, half, last}, line, lines.last);
+    };
+    draw(Luma(scene), run.target, run.column, lastColumn);
+    draw(Luma(scene), run.target + half, run.column + run.columns / 2, lastColumn);
+    for (const s32 index : {0, 1})
+        draw(Chroma(scene, index), run.target / 2, run.column / 2, lastColumn / 2);
 }
 
 // ---- Texts ------------------------------------------------------------------------------------------------------
@@ -264,9 +245,76 @@ void DrawLetter(Component letter, const Span& columns, const Span& lines, bool f
     Draw(letter, columns, lines, 0);
 }
 
-void DrawText(const Scene& scene, ImgLogoLayer& layer) {
-    const ImgLogoSampling& sampling = layer.sampling;
-    Part part = VisiblePart(scene, sampling, {1, 1});
+}  // namespace
+
+// ---- The kernels ------------------------------------------------------------------------------------------------
+
+void ImgLogoBlend420Frame_c(ImgLogoLayer& layer, const ImgPicture& planes, s32 shift) {
+    const Scene scene(layer.param, planes);
+    const ImgLogoSampling& sampling = layer.kernel->sampling;
+    Part part = VisiblePart(scene, sampling, sampling, scene.fields);
+    part.columns &= ~s64{sampling.columns == 4 ? 7 : 3};
+    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)})
+        DrawSampled(scene, component, part, sampling, shift);
+}
+
+void ImgLogoBlendPackedFrame_c(ImgLogoLayer& layer, const ImgPicture& planes, s32 shift) {
+    const Scene scene(layer.param, planes);
+    const ImgLogoSampling& sampling = layer.kernel->sampling;
+    DrawSampled(scene, PackedSamples(scene, 0, 4), VisiblePart(scene, sampling, sampling, true), sampling,
+                shift / 2 * 2);
+}
+
+// The cuts count pixels of the picture.
+void ImgLogoBlend420FrameScale_c(ImgLogoLayer& layer, const ImgPicture& planes, s32 shift) {
+    const Scene scene(layer.param, planes);
+    const VidLogoPart& logo = scene.logo;
+    const s64 width = s64{logo.l32LogoWidth} * scene.picture.l32Width / logo.l32RefWidth;
+    const s64 height = s64{logo.l32LogoHeight} * scene.picture.l32Height / logo.l32RefHeight;
+    const s32 evenOnly = scene.picture.l32YuvType == VID_YUV_NV12 && !scene.fields ? ~1 : ~0;
+    const s64 left = logo.l32CutLeft & evenOnly;
+    const s64 right = std::min(width - (logo.l32CutRight & evenOnly), left + scene.FreeColumns());
+    s64 top = logo.l32CutTop, bottom = std::min(height - logo.l32CutBottom, top + scene.FreeLines());
+    if (right - left < 2 || bottom - top < 2) return;
+    if (scene.fields) {
+        top = AlignUp<s64>(top, 4);
+        bottom &= ~s64{3};
+    }
+    for (const Component& component : {Luma(scene), Chroma(scene, 0), Chroma(scene, 1)}) {
+        const auto samples = [&](s64 pixels) { return component.Samples(pixels); };
+        const auto lines = [&](s64 pixels) { return component.Lines(pixels); };
+        Draw(component, ScaledSpan(samples(logo.l32LogoWidth), samples(width), samples(left), samples(right)),
+             ScaledSpan(lines(logo.l32LogoHeight), lines(height), lines(top), lines(bottom)), shift);
+    }
+}
+
+// The cuts count pixels of the logo.
+void ImgLogoBlendPackedFrameScale_c(ImgLogoLayer& layer, const ImgPicture& planes, s32 shift) {
+    const Scene scene(layer.param, planes);
+    const VidLogoPart& logo = scene.logo;
+    const VidOverlayPicture& picture = scene.picture;
+    const s32 left = logo.l32CutLeft & ~1, right = logo.l32LogoWidth - (logo.l32CutRight & ~1);
+    const s64 top = logo.l32CutTop, bottom = logo.l32LogoHeight - logo.l32CutBottom;
+    const s64 whole = s64{right - left} * picture.l32Width / logo.l32RefWidth;
+    const s64 height = std::min((bottom - top) * picture.l32Height / logo.l32RefHeight, scene.FreeLines());
+    const Span lines = {top * kOne + kEighth / 2, PackedStep(logo.l32RefHeight, picture.l32Height),
+                        static_cast<s32>(height), static_cast<s32>(bottom - 1)};
+    const auto shifted = [&](s32 pixels) {
+        const s64 width = std::min(whole, scene.FreeColumns()) - std::abs(pixels);
+        const s64 columns = width == whole ? right - left : width * logo.l32RefWidth / picture.l32Width;
+        return PackedRun{std::max(-pixels, 0), static_cast<s32>(width), s64{left} + std::max(pixels, 0), columns};
+    };
+    if (whole < 2) return;
+    const PackedRun even = shifted(0), odd = shifted(shift / 2 * 2);
+    for (s32 y = 0; y < lines.count; ++y)
+        DrawPackedRun(scene, y % 2 ? odd : even, right - 1, lines, y);
+}
+
+// The cuts count pixels of the logo.
+void ImgLogoText420Frame_c(ImgLogoLayer& layer, const ImgPicture& planes, s32) {
+    const Scene scene(layer.param, planes);
+    const ImgLogoSampling& sampling = layer.kernel->sampling;
+    Part part = VisiblePart(scene, sampling, {1, 1}, scene.packed);
     part.columns &= ~s64{3};
     const auto columnsOf = [&](const Component& c) { return SampledColumns(c, part, sampling.columns); };
     const auto linesOf = [&](const Component& c) { return SampledLines(c, part, sampling.lines, scene.fields); };
@@ -293,47 +341,6 @@ void DrawText(const Scene& scene, ImgLogoLayer& layer) {
         DrawLetter(cell, columns.Between(left, right), lines.Between(top, bottom), scene.fields, layer.textFresh,
                    *colour++);
     });
-}
-
-// ---- Movement ---------------------------------------------------------------------------------------------------
-
-s32 MeasureStep(const ImgLogoMovement& before, const VidLogoPart& now) {
-    if (now.l32CutLeft != before.cutLeft) return now.l32CutLeft - before.cutLeft;
-    if (now.l32CutRight > before.cutRight) return before.cutRight - now.l32CutRight;
-    return before.left - now.l32Left;
-}
-
-// The shift of odd lines, which show a later moment: half of a picture's step.
-s32 FollowMovement(ImgLogoMovement& movement, const VidLogoPart& logo) {
-    const bool moved =
-        logo.l32Left != movement.left || logo.l32CutLeft != movement.cutLeft || logo.l32CutRight != movement.cutRight;
-    const s32 step = !moved ? 0 : movement.pictures == 1 ? MeasureStep(movement, logo) : movement.step;
-    movement = {logo.l32Left, logo.l32CutLeft, logo.l32CutRight, step, std::min(movement.pictures + 1, 2)};
-    const s32 shift = std::abs(step) / 2 % 256;
-    return step < 0 ? -shift : shift;
-}
-
-}  // namespace
-
-void ImgLogoDrawLayer(ImgLogoLayer& layer, const ImgPicture& planes) {
-    const VidOverlayPicture& picture = layer.param.tPicture;
-    const Scene scene = {layer.param.tLogo, picture, planes, ImgIsPacked(picture.l32YuvType),
-                         picture.l32ImageType == VID_IMAGE_FIELD};
-    const ImgLogoSampling& sampling = layer.sampling;
-    const bool scaled = sampling.columns == 0;
-    if (scene.logo.l32TextMode == 1 && sampling.columns <= 2) {
-        DrawText(scene, layer);
-        layer.textFresh = false;
-        return;
-    }
-    const bool smooth = scene.fields || (scaled ? picture.l32PicMode == IMG_PICMODE_FIELDS : scene.packed);
-    const s32 shift = smooth ? FollowMovement(layer.movement, scene.logo) : 0;
-    if (!scaled)
-        DrawSampled(scene, sampling, shift);
-    else if (scene.packed)
-        DrawScaledPacked(scene, shift);
-    else
-        DrawScaledPlanar(scene, shift);
 }
 
 }  // namespace orv
