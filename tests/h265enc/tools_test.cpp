@@ -76,6 +76,48 @@ TEST(H265EncSao, InCtusOf16DecodesToTheReconstruction) {
     EXPECT_TRUE(stock == ours);
 }
 
+// Of the last picture.
+std::vector<H265EncCU> CusOf(const Encoder& encoder) {
+    std::vector<H265EncCU> cus;
+    for (s32 i = 0; i < encoder.Handle().config.CtuCount(); ++i)
+        std::ranges::copy(encoder.Handle().ctus[i].Cus(), std::back_inserter(cus));
+    return cus;
+}
+
+// No round trip notices a poor decision. The second picture repeats the first, so it takes the largest CU that it may.
+TEST(H265EncDecisions, EachConfigurationTriesItsSizesOfCu) {
+    const struct {
+        u32 ctuSize, depth, amp;
+        s32 intra, inter;  // the largest side
+    } cases[] = {{64, 3, 0, 16, 16}, {32, 2, 0, 16, 16}, {64, 2, 0, 32, 64}, {32, 2, 1, 16, 32}, {64, 1, 0, 64, 64}};
+    for (const auto& test : cases) {
+        Record record(128, 64);
+        record.FixQp(4);
+        record.SetCtu(test.ctuSize, test.depth);
+        record.Tools().u32Amp = test.amp;
+        Encoder encoder(record);
+        for (const s32 expected : {test.intra, test.inter}) {
+            encoder.EncodeMany(Scene::kCard, 1);
+            s32 largest = 0;
+            for (const H265EncCU& cu : CusOf(encoder))
+                largest = std::max(largest, cu.square.Size());
+            EXPECT_EQ(expected, largest) << "case " << &test - cases << ", picture " << encoder.time - 1;
+        }
+    }
+}
+
+// The ground pans by this vector; about half of the CUs overlap a patch that does not.
+TEST(H265EncDecisions, TheSearchFindsAPanToTheQuarterSample) {
+    constexpr H265EncMv kPan = {5, -3};
+    Record record(256, 192);
+    record.FixQp(20);
+    Encoder encoder(record);
+    encoder.EncodeMany(Scene::kMoving, 2);
+    const std::vector<H265EncCU> cus = CusOf(encoder);
+    const auto found = std::ranges::count_if(cus, [=](const H265EncCU& cu) { return !cu.intra && cu.mv[0] == kPan; });
+    EXPECT_GT(found, std::ssize(cus) / 3);
+}
+
 // The decision itself always gives chroma the luma's mode.
 TEST(H265EncChromaModes, OfTheirOwnAreCoded) {
     Record record(128, 64);

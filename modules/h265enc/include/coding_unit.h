@@ -8,6 +8,7 @@
 
 #include "common/h265/motion_prediction.h"
 #include "h265enc/include/config.h"
+#include "h265enc/include/sao.h"
 
 namespace orv::h265enc {
 
@@ -129,7 +130,8 @@ struct H265EncCTU {
     s32 x, y;  // in the picture
     s32 address;
     bool left, above, aboveLeft, aboveRight;  // these CTUs belong to the same slice, and so to the same tile
-    u32 cost, distortion;                     // outlast the picture: the next one's thresholds read them
+    H265EncNDBFBlock saoSides;
+    u32 cost, distortion;  // outlast the picture: the next one's thresholds read them
     H265EncCU* cus;
     s32 cuCount;
     H265EncTuNode* nodes;
@@ -140,13 +142,5 @@ struct H265EncCTU {
     // Of the TU that begins at this partition, row after row.
     s16* Levels(s32 component, s32 partition) const { return levels[component] + partition * (component ? 4 : 16); }
 };
-
-// Whether the sample at (x, y), in the CTU or next to it, may be predicted from; inside, the partitions below `coded`
-// may.
-inline bool IsAvailable(const H265EncCTU& ctu, s32 ctuSize, s32 coded, s32 x, s32 y) {
-    if (y < 0) return x < 0 ? ctu.aboveLeft : x < ctuSize ? ctu.above : ctu.aboveRight;
-    if (x >= ctuSize || y >= ctuSize) return false;
-    return x < 0 ? ctu.left : kRasterToZscan[static_cast<u32>((y >> 2) * kPartitionsPerRow + (x >> 2))] < coded;
-}
 
 }  // namespace orv::h265enc

@@ -3,9 +3,8 @@
 
 #include <span>
 
-#include "common/cabac/cabac_encoder.h"
-#include "common/h265/cabac_contexts.h"
 #include "h265enc/include/bit_stream.h"
+#include "h265enc/include/cabac.h"
 #include "h265enc/include/coding_unit.h"
 #include "h265enc/include/planes.h"
 #include "h265enc/include/reference.h"
@@ -37,11 +36,6 @@ struct H265EncHalfPelPlanes {
 struct H265EncTile {  // in CTUs
     s32 column, row;
     s32 width, height;
-};
-
-struct H265EncCabac {
-    CabacEncoder coder;
-    CabacState states[h265::kContextCount];
 };
 
 // What the decisions of P pictures add for bits, at the QP of a row.

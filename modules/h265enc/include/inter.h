@@ -44,6 +44,18 @@ struct MvWindow {
     bool Holds(s32 x, s32 y) const { return x >= left && x <= right && y >= top && y <= bottom; }
 };
 
+// The context's two trial buffers: one keeps the best prediction so far while the other takes the next.
+class TrialBuffers {
+ public:
+    explicit TrialBuffers(H265EncContext& context) : temporary_(context.Trial(0)), best_(context.Trial(1)) {}
+
+    Plane Temporary() const { return temporary_; }
+    void CopyTempPredDataToBest() { std::swap(temporary_.samples, best_.samples); }
+
+ private:
+    Plane temporary_, best_;
+};
+
 // Where the luma prediction lies: at whole and half samples in the reference's planes, else in `room`.
 ConstPlane H265EncPredInterLumaBlk(H265EncContext& context, const H265EncPuDesc& pu, H265EncMv mv, Plane room);
 

@@ -1,7 +1,7 @@
 // The syntax of one block of levels.
 #pragma once
 
-#include "h265enc/include/encoder.h"
+#include "h265enc/include/cabac.h"
 
 namespace orv::h265enc {
 

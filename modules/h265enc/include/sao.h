@@ -48,6 +48,9 @@ struct H265EncNDBFBlock {
 H265EncSaoParam RdoSAOUnit(const H265EncSaoStats* stats, s32 components, const H265EncLambda& lambda,
                            const H265EncSaoParam* left, const H265EncSaoParam* above);
 
+// At Open: finds the open sides of the tile's CTUs.
+void H265EncCreateNonDBFilterInfo(H265EncContext& context);
+
 // Steps of a tile: keeps its deblocked samples; chooses the parameters and filters.
 void CopyDeblockedTile(H265EncContext& context);
 void SAOProcess(H265EncContext& context);

@@ -17,7 +17,6 @@ void PredictInterCU2(H265EncContext& context);      // 16x16 alone, in a CTU of 
 void RecurIntraPUQT(H265EncContext& context);
 void RecurInterPUQT(H265EncContext& context);
 
-void H265EncCabacCtxInit(H265EncCabac& cabac, bool intraSlice, s32 qp);
 void CabacWriteCTU(H265EncContext& context);
 
 // The edges inside the CTU, and that at its left or top.

@@ -4,6 +4,7 @@
 
 #include "common/h265/scans.h"
 #include "h265enc/include/intra.h"
+#include "h265enc/include/neighbours.h"
 #include "h265enc/include/residual_syntax.h"
 #include "h265enc/include/stages.h"
 
@@ -40,17 +41,10 @@ class CtuWriter {
     }
     void CodeEpExGolomb(s32 value, u32 order) { cabac_.coder.BypassExpGolomb(static_cast<u32>(value), order); }
 
-    const H265EncPartition* H265EncGetPULeft(s32 x, s32 y) const {
-        return x > 0 || ctu_.left ? &context_.ctu.PartitionAt(x - 1, y) : nullptr;
-    }
-    const H265EncPartition* H265EncGetPUAbove(s32 x, s32 y) const {
-        return y > 0 || ctu_.above ? &context_.ctu.PartitionAt(x, y - 1) : nullptr;
-    }
-
     template <class Test>
     s32 CountNeighbours(const H265EncSquare& square, Test test) const {
-        const H265EncPartition* left = H265EncGetPULeft(square.x, square.y);
-        const H265EncPartition* above = H265EncGetPUAbove(square.x, square.y);
+        const Neighbours around(context_, AreaOf(square));
+        const H265EncPartition *left = around.H265EncGetPULeft(), *above = around.H265EncGetPUAbove();
         return (left && test(*left)) + (above && test(*above));
     }
     s32 GetCtxSplitFlag(const H265EncSquare& square) const {
@@ -97,8 +91,9 @@ class CtuWriter {
         const auto modeOf = [](const H265EncPartition* other) {
             return other && other->Intra() ? other->mode : s32{kIntraDc};
         };
-        return MostProbableModes(modeOf(H265EncGetPULeft(pu.x, pu.y)),
-                                 modeOf(pu.y > 0 ? H265EncGetPUAbove(pu.x, pu.y) : nullptr));
+        const Neighbours around(context_, pu);
+        return MostProbableModes(modeOf(around.H265EncGetPULeft()),
+                                 modeOf(pu.y > 0 ? around.H265EncGetPUAbove() : nullptr));
     }
 
     void CodeIntraDirModeLuma() {
@@ -233,13 +228,6 @@ class CtuWriter {
 };
 
 }  // namespace
-
-void H265EncCabacCtxInit(H265EncCabac& cabac, bool intraSlice, s32 qp) {
-    for (s32 i = 0; i < kContextCount; ++i) {
-        const s32 value = kContextInitValues[intraSlice ? 0 : 1][i];
-        cabac.states[i] = CabacInitialState(ContextSlope(value), ContextOffset(value), qp);
-    }
-}
 
 void CabacWriteCTU(H265EncContext& context) {
     CtuWriter(context).CabacWriteOneCU(CtuSquare(context.config));

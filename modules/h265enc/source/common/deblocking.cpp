@@ -58,6 +58,20 @@ bool H265EncSetLoopfilterParam(const H265EncContext& context) {
     return position > 0 && context.config.acrossSlices && (position > tileStart || context.config.acrossTiles);
 }
 
+// In samples from the CU's own left or top edge.
+struct EdgeRange {
+    s32 first, end;
+};
+
+// A CU of one PU and one TU has no edge but its own.
+template <bool kVertical>
+EdgeRange H265EncSetEdgefilterPU(const H265EncCtuWindow& ctu, const H265EncCU& cu, bool outerEdge) {
+    const H265EncSquare& square = cu.square;
+    const s32 log2Transform = ctu.PartitionAt(square.x, square.y).transform & ~kCodedTransform;
+    const bool whole = cu.partSize == k2Nx2N && log2Transform == square.log2Size;
+    return {outerEdge || (kVertical ? square.x : square.y) > 0 ? 0 : 8, whole ? 8 : square.Size()};
+}
+
 }  // namespace
 
 template <EdgeDirection kDirection>
@@ -67,9 +81,7 @@ void H265EncDeblockCU(H265EncContext& context) {
     const bool outerEdge = H265EncSetLoopfilterParam<kVertical>(context);
     for (const H265EncCU& cu : ctu.record->Cus()) {
         const H265EncSquare square = cu.square;
-        const s32 log2Transform = ctu.PartitionAt(square.x, square.y).transform & ~kCodedTransform;
-        const bool whole = cu.partSize == k2Nx2N && log2Transform == square.log2Size;
-        const s32 first = outerEdge || (kVertical ? square.x : square.y) > 0 ? 0 : 8, end = whole ? 8 : square.Size();
+        const auto [first, end] = H265EncSetEdgefilterPU<kVertical>(ctu, cu, outerEdge);
         for (s32 across = first; across < end; across += 8)
             for (s32 along = 0; along < square.Size(); along += 8)
                 FilterEdge<kVertical>(ctu, square.x + (kVertical ? across : along),

@@ -1,6 +1,7 @@
 // The CUs of a P picture. A cascade that stops as soon as a cost is low by the measure of the neighbouring CTUs: merge,
 // then searched vectors, then intra, then the split.
 #include <algorithm>
+#include <optional>
 
 #include "h265enc/include/inter.h"
 #include "h265enc/include/intra.h"
@@ -24,18 +25,18 @@ void InterPreMerge2Nx2N(H265EncContext& context, H265EncCU& cu, const H265EncInt
     const ConstPlane source = context.ctu.source.At(kLuma, pu.x, pu.y);
     ConstPlane best = {};
     u32 bestCost = kNoCost;
-    s32 free = 0;
+    TrialBuffers trials(context);
     for (s32 i = 0; i < kMergeCandidates; ++i) {
         if (std::find(list.begin(), list.begin() + i, list[i]) != list.begin() + i) continue;
         const H265EncMv mv = window.Clip(list[i]);
-        const ConstPlane prediction = H265EncPredInterLumaBlk(context, pu, mv, context.Trial(free));
+        const ConstPlane prediction = H265EncPredInterLumaBlk(context, pu, mv, trials.Temporary());
         const u32 sad = CalcSad(source, prediction, pu.width, pu.height);
         measured.mv[measured.count] = mv;
         measured.sad[measured.count++] = sad;
         if (sad + context.rates.merge[i] >= bestCost) continue;
         bestCost = sad + context.rates.merge[i];
         best = prediction;
-        free ^= 1;
+        trials.CopyTempPredDataToBest();
         cu.mergeIndex = static_cast<u8>(i);
         cu.distortion = sad;
     }
@@ -148,6 +149,15 @@ Costs DecideQuadrants(H265EncContext& context, const H265EncSquare& square, s32 
     return sum;
 }
 
+// The costs of the split if it beats the CU; else its CUs are taken off the CTU's list again.
+std::optional<Costs> CheckPreBestMode(H265EncContext& context, const H265EncCU& unsplit, s32 firstDepth) {
+    const s32 cusBefore = context.ctu.record->cuCount;
+    const Costs split = DecideQuadrants(context, unsplit.square, firstDepth, unsplit.cost);
+    if (split.cost < unsplit.cost) return split;
+    context.ctu.record->cuCount = cusBefore;
+    return std::nullopt;
+}
+
 // CUs above firstDepth are always split.
 Costs DecideCU(H265EncContext& context, const H265EncSquare& square, s32 firstDepth) {
     if (square.depth < firstDepth) return DecideQuadrants(context, square, firstDepth, kNoCost);
@@ -157,10 +167,7 @@ Costs DecideCU(H265EncContext& context, const H265EncSquare& square, s32 firstDe
     const u32 threshold = context.skipThreshold >> 2 * square.depth;
     bool reconstructed = DecideUnsplit(context, best, threshold);
     if (square.depth < context.config.splitDepth && best.cost >= threshold) {
-        const s32 cusBefore = context.ctu.record->cuCount;
-        const Costs split = DecideQuadrants(context, square, firstDepth, best.cost);
-        if (split.cost < best.cost) return split;
-        context.ctu.record->cuCount = cusBefore;
+        if (const auto split = CheckPreBestMode(context, best, firstDepth)) return *split;
         reconstructed = false;
     }
     if (!reconstructed && best.intra) RoughIntraRecon(context, best);

@@ -2,6 +2,7 @@
 // temporal candidate, so a vector is all the motion that a block has.
 #include "h265enc/include/inter.h"
 #include "h265enc/include/kernels.h"
+#include "h265enc/include/neighbours.h"
 
 namespace orv::h265enc {
 namespace {
@@ -53,12 +54,13 @@ H265EncInterNeighbours GetTotalCands(const H265EncContext& context, const H265En
     // Only with four PUs can a neighbour inside the CU be one that is yet to come.
     const s32 coded =
         cu.partSize == kNxN ? cu.square.Quadrant(pu).partition : cu.square.partition + cu.square.Partitions();
-    const auto at = [&](s32 x, s32 y) -> const H265EncMv* {
-        if (!IsAvailable(*context.ctu.record, context.config.CtuSize(), coded, area.x + x, area.y + y)) return nullptr;
-        const H265EncPartition& partition = context.ctu.PartitionAt(area.x + x, area.y + y);
-        return partition.Intra() ? nullptr : &partition.mv;
-    };
-    return {at(-1, area.height), at(-1, area.height - 1), at(area.width, -1), at(area.width - 1, -1), at(-1, -1)};
+    const Neighbours around(context, area, coded);
+    const auto mvOf = [](const H265EncPartition* other) { return other && !other->Intra() ? &other->mv : nullptr; };
+    return {.belowLeft = mvOf(around.H265EncGetPUBelowLeft()),
+            .left = mvOf(around.H265EncGetPULeft(area.height - 1)),
+            .aboveRight = mvOf(around.H265EncGetPUAboveRight()),
+            .above = mvOf(around.H265EncGetPUAbove(area.width - 1)),
+            .aboveLeft = mvOf(around.H265EncGetPUAboveLeft())};
 }
 
 H265EncMergeList H265EncGetInterMergeCandidates(const H265EncInterNeighbours& neighbours) {

@@ -1,6 +1,7 @@
 // Gathers the reference samples of a block and predicts from them.
 #include "h265enc/include/intra.h"
 #include "h265enc/include/intra_forms.h"
+#include "h265enc/include/neighbours.h"
 
 namespace orv::h265enc {
 namespace {
@@ -13,10 +14,9 @@ struct AvailableSides {
 };
 
 AvailableSides SidesOf(const H265EncContext& context, const H265EncSquare& block) {
-    const auto at = [&](s32 x, s32 y) {
-        return IsAvailable(*context.ctu.record, context.config.CtuSize(), block.partition, block.x + x, block.y + y);
-    };
-    return {at(-1, block.Size()), at(-1, 0), at(-1, -1), at(0, -1), at(block.Size(), -1)};
+    const Neighbours around(context, AreaOf(block), block.partition);
+    return {around.H265EncIsBelowLeftAvail(), around.H265EncIsLeftAvail(), around.H265EncIsAboveLeftAvail(),
+            around.H265EncIsAboveAvail(), around.H265EncIsAboveRightAvail()};
 }
 
 // Going up the left and along the top, a missing side repeats the sample before it; the first ones repeat the first

@@ -155,16 +155,16 @@ class PuSearch {
                                               reference_.At(x >> 2, top).samples, reference_.stride, pu_.width, rows,
                                               x & 3);
         }
-        s32 free = 0;
+        TrialBuffers trials(context_);
         Refine([&](Step step) {
             const s32 x = centre.x + step.x, y = centre.y + step.y;
-            const Plane room = context_.Trial(free);
+            const Plane room = trials.Temporary();
             if (step.x == 0)
                 H265EncPredInterLumaBlk(context_, pu_, MakeMv(x, y), room);
             else
                 FinishColumn({context_.scratch.filtered[step.x > 0] + ((y >> 2) - top) * stride, stride}, y & 3, room);
             const bool better = Try(x, y, room);
-            free ^= better;
+            if (better) trials.CopyTempPredDataToBest();
             return better;
         });
     }

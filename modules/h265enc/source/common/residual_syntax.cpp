@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "common/h265/scans.h"
-#include "h265enc/include/stages.h"
 
 namespace orv::h265enc {
 namespace {

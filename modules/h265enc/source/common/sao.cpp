@@ -17,12 +17,12 @@ bool StopsAtTiles(const H265EncConfig& config) {
     return config.TileCount() > 1 && !(config.acrossTiles && config.acrossSlices);
 }
 
-H265EncNDBFBlock H265EncSetNDBFilterBlkBorderAvail(const H265EncContext& context) {
-    const H265EncConfig& config = context.config;
-    const H265EncTile area = StopsAtTiles(config) ? context.tile : H265EncTile{0, 0, config.ctuColumns, config.ctuRows};
-    const s32 column = (context.ctu.record->x >> config.log2CtuSize) - area.column;
-    const s32 row = (context.ctu.record->y >> config.log2CtuSize) - area.row;
-    return {.left = column > 0, .right = column<area.width - 1, .top = row> 0, .bottom = row < area.height - 1};
+void H265EncSetNDBFilterBlkBorderAvail(H265EncCTU& ctu, const H265EncTile& area, s32 log2CtuSize) {
+    const s32 column = (ctu.x >> log2CtuSize) - area.column, row = (ctu.y >> log2CtuSize) - area.row;
+    ctu.saoSides.left = column > 0;
+    ctu.saoSides.right = column < area.width - 1;
+    ctu.saoSides.top = row > 0;
+    ctu.saoSides.bottom = row < area.height - 1;
 }
 
 // The samples next to a closed side stay as they are when the edge class looks that way.
@@ -45,7 +45,7 @@ ConstPlane Deblocked(const H265EncContext& context, s32 component) {
 
 H265EncSaoStats StatsOf(const H265EncContext& context, s32 component) {
     const ConstPlane deblocked = Deblocked(context, component), source = context.ctu.source.plane[component];
-    const H265EncNDBFBlock open = H265EncSetNDBFilterBlkBorderAvail(context);
+    const H265EncNDBFBlock open = context.ctu.record->saoSides;
     const s32 size = BlockSize(context, component);
     if (StopsAtTiles(context.config)) return H265EncDspTable.H265EncCalcSAOStatsBlock(deblocked, source, size, open);
     return H265EncDspTable.H265EncCalcSaoStatsCUOrg(deblocked, source, size, open, component != kLuma);
@@ -68,7 +68,7 @@ void ProcessSAOUnitAll(H265EncContext& context) {
         for (s32 c = 0; c < Components(context); ++c)
             if (const H265EncSaoLcuParam& param = context.encoder->sao[ctu.address].component[c]; param.type != kSaoOff)
                 ProcessSAOBlock(param, Deblocked(context, c), context.ctu.reconstruction.plane[c],
-                                BlockSize(context, c), H265EncSetNDBFilterBlkBorderAvail(context));
+                                BlockSize(context, c), ctu.saoSides);
     });
 }
 
@@ -102,6 +102,14 @@ void EncodeSAOOffset(H265EncCabac& cabac, const H265EncSaoLcuParam& param, s32 c
 }
 
 }  // namespace
+
+void H265EncCreateNonDBFilterInfo(H265EncContext& context) {
+    const H265EncConfig& config = context.config;
+    const H265EncTile area = StopsAtTiles(config) ? context.tile : H265EncTile{0, 0, config.ctuColumns, config.ctuRows};
+    ForEachAddress(context, [&](s32 address) {
+        H265EncSetNDBFilterBlkBorderAvail(context.encoder->ctus[address], area, config.log2CtuSize);
+    });
+}
 
 void CopyDeblockedTile(H265EncContext& context) {
     const H265EncHandle& encoder = *context.encoder;

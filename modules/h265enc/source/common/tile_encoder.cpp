@@ -38,7 +38,7 @@ void BeginSlice(H265EncContext& context, s32 address) {
                                        encoder.saoChroma, address, context.qp};
     const s64 headerBytes = SliceHeaderWrite(context.stream, context.config, header);
     H265EncCabacCtxInit(context.cabac, context.intraSlice, context.qp);
-    context.cabac.coder = CabacEncoder(context.stream.unit, context.stream.unitCapacity, headerBytes);
+    H265EncCabacEncodeInit(context.cabac, context.stream, headerBytes);
     context.sliceAddress = address;
     context.predictedQp = context.qp;
 }
@@ -49,13 +49,21 @@ void BitStreamSliceEnd(H265EncContext& context) {
     if (context.stream.full) context.result = kErrors["ERR_VID_H265ENC_MAX_FRAME_LEN"];
 }
 
+// Behind every CTU.
+void CabacEncodeTerminatingBit(H265EncContext& context, bool endOfSlice) {
+    if (endOfSlice)
+        BitStreamSliceEnd(context);
+    else
+        context.cabac.coder.Continue();
+}
+
 // Of the slice so far, in bytes and with its start code.
 s64 BitStreamLength(const H265EncContext& context) {
     return 4 + context.cabac.coder.Position() / 8;
 }
 
-// Within a tile the order of coding is that of the addresses.
-void LinkNeighbours(H265EncContext& context) {
+// Empties the CTU and links it with its neighbours. Within a tile the order of coding is that of the addresses.
+void InitIntraCU(H265EncContext& context) {
     H265EncCTU& ctu = *context.ctu.record;
     const s32 column = (ctu.x >> context.config.log2CtuSize) - context.tile.column;
     const s32 above = ctu.address - context.config.ctuColumns;
@@ -66,8 +74,10 @@ void LinkNeighbours(H265EncContext& context) {
     ctu.cuCount = 0;
 }
 
-// From the four neighbours, and from this CTU in the picture before; 0 at three sides of the tile.
-void SetThresholds(H265EncContext& context) {
+// The same, and the thresholds of the inter decision: from the four neighbours, and from this CTU in the picture
+// before; 0 at three sides of the tile.
+void InitInterCU(H265EncContext& context) {
+    InitIntraCU(context);
     const H265EncCTU* ctu = context.ctu.record;
     const s32 column = (ctu->x >> context.config.log2CtuSize) - context.tile.column;
     const s32 row = (ctu->y >> context.config.log2CtuSize) - context.tile.row;
@@ -88,14 +98,13 @@ void SetThresholds(H265EncContext& context) {
 using DecideCTU = void (*)(H265EncContext& context);
 
 void DecideIntraCTU(H265EncContext& context) {
-    LinkNeighbours(context);
+    InitIntraCU(context);
     context.encoder->functions.PredictIntraCUFunc(context);
     RecurIntraPUQT(context);
 }
 
 void DecideInterCTU(H265EncContext& context) {
-    LinkNeighbours(context);
-    SetThresholds(context);
+    InitInterCU(context);
     context.encoder->functions.PredictInterCUFunc(context);
     RecurInterPUQT(context);
 }
@@ -103,9 +112,9 @@ void DecideInterCTU(H265EncContext& context) {
 // Ends the slice when it is full or the tile is done, and begins the next.
 void AfterCTU(H265EncContext& context, s32 next) {
     const bool last = context.ctu.record->address == LastAddress(context);
-    if (!last && BitStreamLength(context) <= context.config.maxSliceBytes) return context.cabac.coder.Continue();
-    BitStreamSliceEnd(context);
-    if (last || context.result) return;
+    const bool full = BitStreamLength(context) > context.config.maxSliceBytes;
+    CabacEncodeTerminatingBit(context, last || full);
+    if (last || !full || context.result) return;
     if (context.slices >= context.config.maxSlices)
         context.result = kErrors["ERR_VID_H265ENC_MAX_SLICE_NUM"];
     else
@@ -166,9 +175,8 @@ void WriteTile(H265EncContext& context) {
     ForEachCTU(context, [&](const H265EncCTU& ctu) {
         EncodeSAO(context);
         CabacWriteCTU(context);
-        if (ctu.address != LastAddress(context)) context.cabac.coder.Continue();
+        CabacEncodeTerminatingBit(context, ctu.address == LastAddress(context));
     });
-    BitStreamSliceEnd(context);
 }
 
 template <EdgeDirection kDirection>

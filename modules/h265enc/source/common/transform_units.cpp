@@ -1,7 +1,6 @@
 #include "h265enc/include/transform_units.h"
 
 #include "h265enc/include/kernels.h"
-#include "h265enc/include/stages.h"
 
 namespace orv::h265enc {
 namespace {

@@ -99,14 +99,17 @@ void PlacePlanes(H265EncPicture& picture, const H265EncConfig& config) {
                          .At(config.Border(), config.Border());
 }
 
-void H265EncInitCU(H265EncHandle& encoder, s32 address, s32 tileIndex) {
-    const H265EncConfig& config = encoder.config;
-    const ptrdiff_t samples = CtuSamples(config), waiting = config.sao ? address : tileIndex;
-    H265EncCTU& ctu = encoder.ctus[address];
+void H265EncInitCU(H265EncCTU& ctu, const H265EncConfig& config, s32 address) {
     ctu.address = address;
     ctu.x = address % config.ctuColumns * config.CtuSize();
     ctu.y = address / config.ctuColumns * config.CtuSize();
-    ctu.cus = encoder.cus + ptrdiff_t{address} * CusPerCtu(config);
+}
+
+// Gives a CTU its share of the arrays; without SAO those of a tile use the same nodes and levels in turn.
+void CreateCUContext(H265EncCTU& ctu, const H265EncHandle& encoder, s32 tileIndex) {
+    const H265EncConfig& config = encoder.config;
+    const ptrdiff_t samples = CtuSamples(config), waiting = config.sao ? ctu.address : tileIndex;
+    ctu.cus = encoder.cus + ptrdiff_t{ctu.address} * CusPerCtu(config);
     ctu.nodes = encoder.nodes + waiting * samples / 16;
     ctu.levels[kLuma] = encoder.levels + waiting * samples * 3 / 2;
     ctu.levels[kCb] = ctu.levels[kLuma] + samples;
@@ -119,7 +122,11 @@ void H265EncoderOpenInternal(H265EncHandle& encoder, s32 index) {
     context.config = encoder.config;
     context.index = index;
     context.tile = InitTiles(encoder.config, index);
-    ForEachAddress(context, [&](s32 address) { H265EncInitCU(encoder, address, index); });
+    ForEachAddress(context, [&](s32 address) {
+        H265EncInitCU(encoder.ctus[address], encoder.config, address);
+        CreateCUContext(encoder.ctus[address], encoder, index);
+    });
+    if (encoder.config.sao) H265EncCreateNonDBFilterInfo(context);
 }
 
 LowRate ChooseLowRate(const H265EncConfig& config, const VidEncCodecPart& codec) {
