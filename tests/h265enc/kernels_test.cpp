@@ -131,13 +131,18 @@ TEST(H265EncKernels, Quantisers) {
     });
 }
 
+// Of samples, or of the horizontal filter's sums.
+template <class In>
+constexpr s32 kLowest = sizeof(In) == 1 ? 0 : -14312;
+template <class In>
+constexpr s32 kHighest = sizeof(In) == 1 ? 255 : 14248;
+
 // Calls the kernel with a block of any even width, then with what `more` draws.
 template <class Out, class In>
 auto Interpolation(auto more) {
     return [=](auto kernel, KernelRun& run) {
-        constexpr s32 kLowest = sizeof(In) == 1 ? 0 : -14312, kHighest = sizeof(In) == 1 ? 255 : 14248;
         const s32 width = 2 * run.Number(1, 33), height = run.Pick({1, 2, 7, 16});
-        const In* src = run.Input<In>(24 * kStride, kLowest, kHighest) + 3 * kStride + 3;
+        const In* src = run.Input<In>(24 * kStride, kLowest<In>, kHighest<In>) + 3 * kStride + 3;
         Out* const dst = run.Output<Out>(16 * 70);
         std::apply([&](auto... rest) { kernel(dst, 70, src, kStride, width, height, rest...); }, more(run));
     };
@@ -157,6 +162,22 @@ TEST(H265EncKernels, Interpolation) {
     Compare("chroma, second pass", &Table::H265EncFilterCVer, Interpolation<u8, s16>(fraction(7)));
     Compare("no second pass", &Table::H265EncFilterCopyVer, Interpolation<u8, s16>(nothing));
     Compare("no first pass", &Table::H265EncFilterCopyHor, Interpolation<s16, u8>(nothing));
+}
+
+template <class Out, class In>
+void ComparePlanes(const char* name, PlaneKernel<Out, In>* Table::*slot) {
+    Compare(name, slot, [](auto kernel, KernelRun& run) {
+        const s32 stride = run.Pick({16, 80}), rows = run.Pick({1, 2, 16});
+        const In* src = run.Input<In>(24 * 80, kLowest<In>, kHighest<In>) + 3 * stride;
+        kernel(run.Output<Out>(16 * 80), src, stride, rows);
+    });
+}
+
+TEST(H265EncKernels, HalfSamplePlanes) {
+    ComparePlanes("vertical plane", &Table::H265EncFrameFilterYMC);
+    ComparePlanes("intermediate plane", &Table::H265EncFrameFilterYHor);
+    ComparePlanes("diagonal plane", &Table::H265EncFrameFilterYVer);
+    ComparePlanes("horizontal plane", &Table::H265EncFrameFilterCopyVer);
 }
 
 template <class References = h265::IntraReferences>

@@ -21,6 +21,11 @@ ForwardKernel PartialButterfly16_c, PartialButterfly16_sse2;
 ForwardKernel PartialButterfly32_c, PartialButterfly32_sse2;
 QuantKernel Quant_c, Quant_sse2;
 
+PlaneKernel<u8, u8> H265EncFrameFilterYMC_c, H265EncFrameFilterYMC_sse3;
+PlaneKernel<s16, u8> H265EncFrameFilterYHor_c, H265EncFrameFilterYHor_sse3;
+PlaneKernel<u8, s16> H265EncFrameFilterYVer_c, H265EncFrameFilterYVer_sse2;
+PlaneKernel<u8, s16> H265EncFrameFilterCopyVer_c, H265EncFrameFilterCopyVer_sse2;
+
 SevenAnglesKernel H265EncPredIntraAngs16_c;
 
 SaoBlockStatsKernel H265EncCalcSAOStatsBlock_c, CalcSAOStatsBlock_x86;

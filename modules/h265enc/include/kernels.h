@@ -24,6 +24,10 @@ using ResidualKernel = void(s16* residual, ConstPlane source, ConstPlane predict
 using SaveKernel = void(Plane to, ConstPlane from, s32 size);
 using FillKernel = void(PlaneOf<H265EncPartition> partitions, s32 columns, s32 rows, H265EncPartition value);
 
+constexpr s32 kHalfSample = 2;  // in quarters
+template <class Out, class In>
+using PlaneKernel = void(Out* dst, const In* src, ptrdiff_t stride, s32 rows);
+
 struct H265EncLumaReferences {
     h265::IntraReferences plain, smoothed;
 };
@@ -74,6 +78,11 @@ struct H265EncKernelTable {
     h265::FilterIntermediateKernel *H265EncFilterYVer, *H265EncFilterCVer;
     h265::RoundIntermediateKernel* H265EncFilterCopyVer;
     h265::ScaleSamplesKernel* H265EncFilterCopyHor;
+    // The same at half a sample, for whole rows of planes with one stride, a multiple of 16; the single pass is
+    // vertical
+    PlaneKernel<u8, u8>* H265EncFrameFilterYMC;
+    PlaneKernel<s16, u8>* H265EncFrameFilterYHor;
+    PlaneKernel<u8, s16>*H265EncFrameFilterYVer, *H265EncFrameFilterCopyVer;
 
     SmoothKernel* H265EncIntraPred3tapFilter;
     // By log2 of the side less 2. The angular modes come out upright here

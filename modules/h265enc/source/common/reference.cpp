@@ -11,12 +11,12 @@
 namespace orv::h265enc {
 namespace {
 
-constexpr s32 kHalf = 2;          // in quarter samples
-constexpr s32 kRowsTogether = 8;  // the kernels run down strips, whose rows should stay in the cache
 constexpr s32 kStripeRows = 16;
 
 struct Rows {
     s32 first, end;
+
+    s32 Count() const { return end - first; }
 };
 
 // The first rows also fill the border above, the last that below.
@@ -37,26 +37,18 @@ Rows HalfPelRows(const H265EncConfig& config) {
 
 // Whole rows: at their ends the taps run into the rows beside them, where no vector reaches.
 void HalfPelHorInterpolation(const H265EncHandle& encoder, Rows rows) {
-    const ptrdiff_t stride = encoder.config.Stride();
-    for (s32 y = rows.first; y < rows.end; y += kRowsTogether)
-        H265EncDspTable.H265EncFilterYHor(encoder.halfPel.intermediate + y * stride, stride,
-                                          encoder.reference.memory + y * stride, stride, static_cast<s32>(stride),
-                                          std::min(kRowsTogether, rows.end - y), kHalf);
+    const ptrdiff_t stride = encoder.config.Stride(), at = rows.first * stride;
+    H265EncDspTable.H265EncFrameFilterYHor(encoder.halfPel.intermediate + at, encoder.reference.memory + at, stride,
+                                           rows.Count());
 }
 
 void HalfPelVerInterpolation(const H265EncHandle& encoder, Rows rows) {
+    const H265EncKernelTable& kernels = H265EncDspTable;
     const H265EncHalfPelPlanes& planes = encoder.halfPel;
-    const ptrdiff_t stride = encoder.config.Stride();
-    const s32 width = static_cast<s32>(stride);
-    for (s32 y = rows.first; y < rows.end; y += kRowsTogether) {
-        const ptrdiff_t at = y * stride;
-        const s32 height = std::min(kRowsTogether, rows.end - y);
-        const s16* const sums = planes.intermediate + at;
-        H265EncDspTable.H265EncFilterYMC(planes.vertical + at, stride, encoder.reference.memory + at, stride, width,
-                                         height, kHalf, true);
-        H265EncDspTable.H265EncFilterCopyVer(planes.horizontal + at, stride, sums, stride, width, height);
-        H265EncDspTable.H265EncFilterYVer(planes.diagonal + at, stride, sums, stride, width, height, kHalf);
-    }
+    const ptrdiff_t stride = encoder.config.Stride(), at = rows.first * stride;
+    kernels.H265EncFrameFilterYMC(planes.vertical + at, encoder.reference.memory + at, stride, rows.Count());
+    kernels.H265EncFrameFilterYVer(planes.diagonal + at, planes.intermediate + at, stride, rows.Count());
+    kernels.H265EncFrameFilterCopyVer(planes.horizontal + at, planes.intermediate + at, stride, rows.Count());
 }
 
 }  // namespace
@@ -89,7 +81,7 @@ void PrepareReference(H265EncHandle& encoder) {
     StripeQueue& queue = encoder.referenceStripes;
     s32 stripe = queue.Take(), start = 0;
     for (const auto& [work, rows] : steps) {
-        const s32 end = start + (rows.end - rows.first + kStripeRows - 1) / kStripeRows;
+        const s32 end = start + (rows.Count() + kStripeRows - 1) / kStripeRows;
         for (; stripe < end; stripe = queue.Take()) {
             const s32 first = rows.first + (stripe - start) * kStripeRows;
             work(encoder, {first, std::min(first + kStripeRows, rows.end)});

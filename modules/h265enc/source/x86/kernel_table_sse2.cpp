@@ -47,6 +47,8 @@ void H265EncInitSSE2Functions(H265EncKernelTable& table) {
     table.H265EncFilterCVer = FilterIntermediateSimd<kChromaTaps>;
     table.H265EncFilterCopyVer = RoundIntermediateSimd;
     table.H265EncFilterCopyHor = H265DecBiMemCopyStride_sse2;
+    table.H265EncFrameFilterYVer = H265EncFrameFilterYVer_sse2;
+    table.H265EncFrameFilterCopyVer = H265EncFrameFilterCopyVer_sse2;
     table.H265EncIntraPred3tapFilter = SmoothReferencesSimd;
     InstallPlanarAndDc<2, 3, 4, 5>(table);
     table.H265EncTranspose = TransposeBlockSimd;

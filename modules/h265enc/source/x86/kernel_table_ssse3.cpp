@@ -24,6 +24,8 @@ void H265EncInitSSSE3Functions(H265EncKernelTable& table) {
     table.H265EncFilterCMC = FilterSamplesSimd<kChromaTaps>;
     table.H265EncFilterYHor = FilterToIntermediateSimd<kLumaTaps>;
     table.H265EncFilterCHor = FilterToIntermediateSimd<kChromaTaps>;
+    table.H265EncFrameFilterYMC = H265EncFrameFilterYMC_sse3;
+    table.H265EncFrameFilterYHor = H265EncFrameFilterYHor_sse3;
     InstallAngular<2, 3, 4, 5, 6>(table);
     table.IntraPredAng_NoTranspose = IntraAngularSimd;
     table.H265EncEdgeFilterLumaV = FilterLumaEdgeSimd<true>;
