@@ -28,6 +28,7 @@ void CompareSlot(const char* name, Slot slot, Body body, u32 runs = 60) {
         const auto faster = std::invoke(slot, table);
         if (faster != before) test::CompareKernels(name, portable, faster, level, body, runs);
     }
+    EXPECT_TRUE(std::invoke(slot, table) != portable) << name << " has no fast form";
 }
 
 // The sizes of prediction units, and planes for them with room for all taps.

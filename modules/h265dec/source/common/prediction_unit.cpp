@@ -38,7 +38,7 @@ bool IsSmallest(const Block& block) {
     const auto motionOf = [&](const Neighbour& neighbour) -> const Motion* {
         const H265DecPart& part = PartAt(context, neighbour);
         const bool otherRegion = ((neighbour.x ^ block.x) | (neighbour.y ^ block.y)) >> log2Region != 0;
-        return neighbour.available & otherRegion & part.inter ? &part.motion : nullptr;
+        return (neighbour.available & otherRegion & part.inter) ? &part.motion : nullptr;
     };
     const Corners corners = H265DecDeriveLeftTopBottomIdxGeneral(block);
     MotionNeighbours around = {};
