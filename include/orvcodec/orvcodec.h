@@ -544,9 +544,10 @@ enum {
  * late, cut to the size of Open or the latest SetParam. Workers are used only with VID_ITEM_DEC_THREADS. A picture
  * whose last slice is damaged is answered by its error; decoding goes on at once. Lost slices are no error: they are
  * filled from the picture before, and VID_ITEM_DEC_OUT_VALID_AREA tells how much of a picture is sound. Inputs of
- * several pictures make a backlog, since a call answers one; beyond about 18 the oldest are dropped, and a call
- * answers ERR_VID_SVACDEC_ALLOC_RECPIC. An input of the second generation makes the instance an SVAC2 decoder, for
- * good once that has given a picture; SVAC pictures that were not flushed before are lost then. */
+ * several pictures make a backlog, since a call answers one; beyond 20 the oldest are dropped, and a call answers
+ * ERR_VID_SVACDEC_ALLOC_RECPIC. A frame whose second field was lost is answered by ERR_VID_SVACDEC_LOST_FIELD. Workers
+ * delay the answers but keep their order. B pictures are refused. An input of the second generation makes the instance
+ * an SVAC2 decoder, for good once that has given a picture; SVAC pictures that were not flushed are lost then. */
 
 /* H.265: 8-bit 4:2:0. An input is one access unit with start codes, of at most 1 MB (4 MB for sizes above 1920x1088),
  * or parameter sets alone. Each access unit is answered by one picture or one error, the same ones in the same order

@@ -1,5 +1,6 @@
 // What a host gets for small written streams, without workers and with them.
 #include <optional>
+#include <random>
 #include <set>
 
 #include "common/sei/private_data.h"
@@ -8,6 +9,7 @@
 #include "support/codec_instance.h"
 #include "support/error_names.h"
 #include "support/stream_files.h"
+#include "svacdec/include/decoder.h"
 #include "svacdec/include/errors.h"
 
 namespace orv::svacdec {
@@ -62,12 +64,14 @@ class Host {
         param.tCodec.ptExtension = item;
         return codec_->operations.SetParam(codec_->handle, &param);
     }
+    SVACDecMTDecoder& Insides() { return *static_cast<SVACDecMTDecoder*>(codec_->handle); }
 
     VidDecParam param = {};
     Bytes buffer;
     VidDecOutItem item = {};
     VidDecOutput output = {};
     Texts pictures, errors;
+    Texts answers;  // both as they came
 
  private:
     u32 Call(VidDecInput input) {
@@ -76,9 +80,10 @@ class Host {
         output.pu8Picture = buffer.data();
         output.ptItems = &item;
         const u32 answer = codec_->Process(input, output);
-        if (output.l32Width > 0) pictures.push_back(Describe());
+        if (output.l32Width > 0) answers.push_back(pictures.emplace_back(Describe()));
         if (answer == 0 || answer == VID_NO_PICTURE) return answer;
-        errors.push_back(test::ErrorName(codec_->operations.AnalyzeErrorCode, answer, "SVACDEC_"));
+        answers.push_back(
+            errors.emplace_back(test::ErrorName(codec_->operations.AnalyzeErrorCode, answer, "SVACDEC_")));
         return answer;
     }
 
@@ -279,7 +284,7 @@ TEST(Host, GetsPicturesOneCallLateAndErrorsAtOnce) {
 }
 
 TEST(Host, LosesTheOldestOfTooManyPictures) {
-    Host host(2);
+    Host host;
     Bytes input = KeyPicture(kFrames);
     for (u32 frameNum = 1; frameNum < 30; ++frameNum)
         input = input + P(frameNum);
@@ -298,6 +303,62 @@ TEST(Host, LosesTheOldestOfTooManyPictures) {
     EXPECT_EQ(29u, host.pictures.size());
     host.FlushAll();
     EXPECT_EQ(Texts(2, "ALLOC_RECPIC"), host.errors);
+}
+
+// Inputs of all kinds: whole, cut and single-field pictures, sets alone, and more pictures than the queue takes.
+std::vector<Bytes> RestlessInputs(u32 seed) {
+    const Sequence sequence = {.columns = 20, .rows = 16, .fields = true};
+    const Syntax cut = [](BitWriter& writer) { writer.Bits(0b11011, 5); };
+    std::minstd_rand random(seed);
+    u32 frameNum = 0;
+    const auto picture = [&]() -> Bytes {
+        frameNum = (frameNum + 1) % 256;
+        const u32 kind = random() % 12;
+        if (kind == 0) return KeyPicture(sequence);
+        if (kind == 1) return Pps(sequence);
+        if (kind == 2) return SliceUnit(sequence, {.frameNum = frameNum, .structure = kTopField});
+        return SliceUnit(sequence, {.frameNum = frameNum, .data = kind == 3 ? cut : Syntax()});
+    };
+    std::vector<Bytes> inputs = {KeyPicture(sequence)};
+    for (s32 call = 0; call < 100; ++call) {
+        Bytes& input = inputs.emplace_back();
+        for (s32 count = random() % 25 == 0 ? 18 : 1; count > 0; --count)
+            input = input + picture();
+    }
+    return inputs;
+}
+
+TEST(Host, GetsTheSameAnswersInTheSameOrderWithAnyWorkers) {
+    std::set<std::string> errors;
+    for (u32 seed = 1; seed <= 4; ++seed) {
+        const auto answers = [&](s32 workers) {
+            Host host(workers, 320, 256);
+            for (const Bytes& input : RestlessInputs(seed))
+                host.Send(input);
+            host.FlushAll();
+            errors.insert(host.errors.begin(), host.errors.end());
+            return host.answers;
+        };
+        const Texts alone = answers(0);
+        for (const s32 workers : {2, 7})
+            EXPECT_EQ(alone, answers(workers)) << "seed " << seed << ", " << workers << " workers";
+    }
+    for (const char* const error : {"ALLOC_RECPIC", "LOST_FIELD", "MB_NUMBER"})
+        EXPECT_TRUE(errors.contains(error)) << error;
+}
+
+// A stream without key pictures gets there within days.
+TEST(Host, GetsPicturesInOrderWhenTheirCountsOutgrow32Bits) {
+    for (const s64 limit : {s64{1} << 30, s64{1} << 31, s64{1} << 32}) {
+        Host host;
+        host.Send(KeyPicture(kFrames));
+        host.Insides().tDpb.tOrder.s64FrameNumOffset = limit - 2;
+        for (const u32 frameNum : {1, 2, 255, 0, 1})
+            host.Send(P(frameNum));
+        host.Send(KeyPicture(kFrames) + P(1));
+        host.FlushAll();
+        EXPECT_EQ((Texts{"128", "129", "130", "131", "132", "133", "128", "129"}), host.answers) << limit;
+    }
 }
 
 TEST(Host, SkipsOutputAndForgetsTheStream) {
@@ -365,6 +426,8 @@ TEST(Host, LearnsWhetherTheDigestMatches) {
     host.item.u32Type = VID_ITEM_DEC_OUT_DIGEST;
     host.Send(picture);
     EXPECT_EQ(1, host.item.l32Value);
+    host.Send(picture + SliceUnit({.columns = 11, .rows = 9}, {.frameNum = 77}));
+    EXPECT_EQ(1, host.item.l32Value) << "only the last picture of an input is judged";
     picture[picture.size() / 2] ^= 0x10;
     host.Send(picture);
     EXPECT_EQ(0, host.item.l32Value);

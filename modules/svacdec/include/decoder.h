@@ -4,9 +4,9 @@
 // host is told its error in place of it.
 #pragma once
 
-#include "runtime/include/answer_queue.h"
 #include "runtime/include/dec_output.h"
 #include "runtime/include/frame_ring.h"
+#include "svacdec/include/answers.h"
 #include "svacdec/include/sub_decoder.h"
 
 namespace orv::svacdec {
@@ -47,6 +47,7 @@ struct SVACDecMTDecoder {
     SVACDecSubDecoder* ptSubDecoder[FrameRing::kMaxMembers];
     u8* pu8Bitstream[FrameRing::kMaxMembers];  // one for each that has a worker
     FrameRing tRing;
+    SVACDecSubDecoder* ptCurSubDecoder;  // that of the latest picture, as long as it is in flight
     s32 l32Threading;  // pictures go to the ring; else the first sub-decoder decodes them in the calling thread
 
     SVACDecSPS atSps[kSpsCount];
@@ -54,14 +55,8 @@ struct SVACDecMTDecoder {
     SVACDecDpb tDpb;
     DecOutputStage tOutput;
 
-    // The errors that the host has not been told yet: the first of each input. Every call tells one, so there are never
-    // more than pictures in flight.
-    s64 s64CallNum;
-    s64 s64FailedCallNum;
-    AnswerQueue<u32, FrameRing::kMaxMembers + 1> tFailures;
-
-    u8 u8PicturesDropped;   // for want of stores, and the host has not been told
-    s64 s64NextDropNotice;  // the first call that may tell it
+    SVACDecAnswers tAnswers;
+    s32 l32UnsettledCalls;  // they wait for pictures in flight
 };
 
 // Finds the next picture of the input, which begins at `records`, and takes in the parameter sets and SEI messages up
@@ -71,8 +66,11 @@ u32 SVACDecDetectAccessUnit(SVACDecMTDecoder& decoder, const u8* records, s32 by
 // Decodes a picture or gives it to a worker. Returns what keeps it from starting.
 u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u32 userValue);
 
-// Take in the pictures that workers have finished; the second waits for all and gives up a missing second field.
-void SVACDecCollectFinished(SVACDecMTDecoder& decoder);
+// The input of a call has been handed over: takes in the pictures that workers have finished, and settles the calls
+// that waited for them.
+void SVACDecEndCall(SVACDecMTDecoder& decoder);
+
+// Waits for all pictures, and gives up a missing second field.
 void SVACDecEndPictures(SVACDecMTDecoder& decoder);
 
 // Lines an error of the current input up behind those of the pictures in flight.

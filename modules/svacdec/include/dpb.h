@@ -2,13 +2,18 @@
 // workers get entries that point into the stores.
 #pragma once
 
+#include "runtime/include/frame_ring.h"
 #include "runtime/include/video_manager.h"
 #include "svacdec/include/ref_pic.h"
 
 namespace orv::svacdec {
 
-constexpr s32 kMaxFrameStores = 20;
-constexpr s32 kOutputDelay = 1;  // pictures that stay back
+constexpr s32 kOutputDelay = 1;                          // pictures that stay back
+constexpr s32 kMaxWaitingPictures = 20;                  // for a call that delivers them
+constexpr s32 kMaxOwedAnswers = FrameRing::kMaxMembers;  // to calls that did not wait for the workers
+
+// With no picture in flight one is always free. Only those that have been needed have memory.
+constexpr s32 kMaxFrameStores = kMaxWaitingPictures + kMaxOwedAnswers + kMaxRefFrames + 1;
 
 struct SVACDecOrderCount {
     s32 l32FrameNum;
@@ -30,13 +35,12 @@ struct SVACDecFrameStore {
     u8 u8FieldCoded;
     u8 u8FieldBorders;  // the lines above and below repeat those of each field
     u8 u8Failed;
-    u8 u8LostField;  // another picture came in place of its second field
-    u8 u8Stacked;    // one field stands above the other
+    s32 l32Complete;  // 0: another picture came in place of its second field
+    u8 u8Stacked;     // one field stands above the other
     s32 l32PicType;
     u32 u32UserValue;
     s32 l32ValidCount;
-    s32 l32Decoding;  // its fields or its frame in flight
-    s32 l32Users;     // pictures in flight that write or read it, and the lists of the buffer that hold it
+    s32 l32Users;  // pictures in flight that write or read it, and the lists and the answer that hold it
 };
 
 // Stores in the order in which they came. It counts as a user of each.
@@ -65,8 +69,8 @@ struct SVACDecDpb {
     SVACDecOrderCount tOrder;           // of the latest picture
     SVACDecFrameStore* ptPendingField;  // waits for its second field; a user as well
     SVACDecStoreList tReferences;
-    SVACDecStoreList tDelayed;  // handed over, but a later picture may still go before them
-    SVACDecStoreList tReady;    // in the order of output, some perhaps still in flight
+    SVACDecStoreList tDelayed;  // decoded, but a later picture may still go before them
+    SVACDecStoreList tReady;    // in the order of output
 };
 
 // Pictures of another size lose the references; those that wait for output stay.
@@ -91,12 +95,12 @@ void SVACDecInitRefLists(const SVACDecDpb& dpb, const SVACDecSliceState& slice, 
 void SVACDecMarkSlidingWindow(SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice, SVACDecFrameStore& current);
 void SVACDecDropReferences(SVACDecDpb& dpb);
 
-// Lines pictures up for output, lowest order first, until `delay` are left. Failed ones drop out.
+// Lines pictures up for output, lowest order first, until `delay` are left.
 void SVACDecOrderOutput(SVACDecDpb& dpb, s32 delay);
 
-// The next picture when it is decoded, or null; for the second none stays back.
-SVACDecFrameStore* SVACDecGetOutputPicture(const SVACDecDpb& dpb);
+// Take the next picture, or give null; for the second none stays back. It is held until it is released.
+SVACDecFrameStore* SVACDecGetOutputPicture(SVACDecDpb& dpb);
 SVACDecFrameStore* SVACDecGetFlushPicture(SVACDecDpb& dpb);
-void SVACDecReleaseOutputPicture(SVACDecDpb& dpb, SVACDecFrameStore& store);
+void SVACDecReleaseOutputPicture(SVACDecFrameStore& store);
 
 }  // namespace orv::svacdec

@@ -16,7 +16,8 @@ struct SVACDecSubDecoder {
     u8* pu8Bitstream;
 
     SVACDecStoreList tUsedRef;  // its own and its references
-    s64 s64CallNum;             // the call that brought it
+    u8 u8CompletesFrame;
+    s32 l32CallsEnded;  // between it and the next picture
 
     s32 l32ValidCount;
     u32 u32LastResult;  // 0 or an error code

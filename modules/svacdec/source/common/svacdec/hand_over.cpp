@@ -1,7 +1,6 @@
 // Prepares pictures for the sub-decoders and takes them back, both in the order of the stream. What the host gets to
 // see follows from that order alone, so workers change nothing but the time.
 #include <cstring>
-#include <utility>
 
 #include "runtime/include/dec_workers.h"
 #include "svacdec/include/decoder.h"
@@ -12,26 +11,18 @@ namespace {
 
 constexpr s64 kKeepThreadingPixels = 352 * 288;  // workers that have started go on down to this size
 
-void NoteFailure(SVACDecMTDecoder& decoder, s64 call, u32 error) {
-    if (std::exchange(decoder.s64FailedCallNum, call) != call) decoder.tFailures.Add(error);
-}
-
-// A frame gets its place in the output before anyone knows whether it will fail.
-void OfferForOutput(SVACDecDpb& dpb, SVACDecFrameStore& store) {
-    dpb.tDelayed.Add(store);
-    SVACDecOrderOutput(dpb, kOutputDelay);
-}
-
 void TakeBack(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
     SVACDecFrameStore& store = *sub.tContext.tCurPic.ptFrameStore;
     store.l32ValidCount += sub.l32ValidCount;
     if (sub.u32LastResult != 0) {
         store.u8Failed = 1;
-        SVACDecReleaseOutputPicture(decoder.tDpb, store);
-        NoteFailure(decoder, sub.s64CallNum, sub.u32LastResult);
+        decoder.tAnswers.NoteFailure(sub.u32LastResult);
     }
-    --store.l32Decoding;
+    if (sub.u8CompletesFrame) decoder.tAnswers.NoteFrame(decoder.tDpb, store);
     sub.tUsedRef.Clear();
+    for (; sub.l32CallsEnded > 0; --sub.l32CallsEnded, --decoder.l32UnsettledCalls)
+        decoder.tAnswers.SettleCall(decoder.tDpb);
+    if (decoder.ptCurSubDecoder == &sub) decoder.ptCurSubDecoder = nullptr;
 }
 
 // Takes back what the ring has given, if anything.
@@ -89,15 +80,11 @@ u32 ReadFirstHeader(SVACDecSliceContext& context, const SVACDecAccessUnit& unit)
     return error;
 }
 
-// Inputs that bring pictures faster than the host fetches them lose the oldest in the end.
 SVACDecFrameStore* TakeStore(SVACDecMTDecoder& decoder) {
     SVACDecDpb& dpb = decoder.tDpb;
     SVACDecFrameStore* store;
-    while (!(store = SVACDecGetFreeFrameStore(dpb))) {
-        if (SVACDecWaitSubDecoder(decoder)) continue;
-        SVACDecReleaseOutputPicture(dpb, *SVACDecGetOutputPicture(dpb));
-        decoder.u8PicturesDropped = 1;
-    }
+    while (!(store = SVACDecGetFreeFrameStore(dpb)))
+        if (!SVACDecWaitSubDecoder(decoder)) return nullptr;
     return SVACDecInitFrameStore(dpb, *store) ? store : nullptr;
 }
 
@@ -112,10 +99,9 @@ void SVACDecSetCurrentPicture(SVACDecSubDecoder& sub, SVACDecDpb& dpb, SVACDecFr
     store.l32PicType = kPictureTypes[slice.u8SliceType];
     context.tCurPic = SVACDecFillRefPicEntry(store, slice.Structure());
     context.u8Referenced = slice.u8RefFlag || slice.u8FieldPic;  // the other field may make the frame a reference
-    ++store.l32Decoding;
     sub.tUsedRef.Add(store);
-    SetPendingField(dpb, store.u8Fields == kFrame ? nullptr : &store);
-    if (store.u8Fields == kFrame) OfferForOutput(dpb, store);
+    sub.u8CompletesFrame = store.u8Fields == kFrame;
+    SetPendingField(dpb, sub.u8CompletesFrame ? nullptr : &store);
 }
 
 // Holds the references, and gives them the borders that the picture needs.
@@ -134,11 +120,11 @@ void PrepareReferences(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
 }
 
 void SVACDecStartSubDecoder(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub, const SVACDecAccessUnit& unit) {
-    sub.s64CallNum = decoder.s64CallNum;
     sub.l32RecordBytes = unit.l32Bytes;
     if (decoder.l32Threading) {
         std::memcpy(sub.pu8Bitstream, unit.pu8Records, static_cast<size_t>(unit.l32Bytes));
         sub.pu8Records = sub.pu8Bitstream;
+        decoder.ptCurSubDecoder = &sub;
         decoder.tRing.Start();
     } else {
         sub.pu8Records = unit.pu8Records;
@@ -153,7 +139,7 @@ u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u3
     SVACDecDpb& dpb = decoder.tDpb;
     const SVACDecSPS& sps = unit.tSps;
     if (dpb.ptPendingField && !IsSecondField(dpb, unit)) {
-        dpb.ptPendingField->u8LostField = 1;
+        dpb.ptPendingField->l32Complete = 0;
         SVACDecEndPictures(decoder);
     }
     if (sps.u16Width > decoder.tConfig.l32CodedWidth || sps.u16FrameHeight > decoder.tConfig.l32CodedHeight)
@@ -177,9 +163,15 @@ u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u3
     return 0;
 }
 
-void SVACDecCollectFinished(SVACDecMTDecoder& decoder) {
+void SVACDecEndCall(SVACDecMTDecoder& decoder) {
+    if (!decoder.ptCurSubDecoder) return decoder.tAnswers.SettleCall(decoder.tDpb);
+    ++decoder.ptCurSubDecoder->l32CallsEnded;
+    ++decoder.l32UnsettledCalls;
     while (TakeBackMember(decoder, decoder.tRing.CollectFinished())) {
     }
+    // A call that hands out an answer adds nothing to what is owed; one that has none must leave room for the next.
+    while (decoder.tAnswers.Owed() == 0 && decoder.l32UnsettledCalls == kMaxOwedAnswers)
+        SVACDecWaitSubDecoder(decoder);
 }
 
 void SVACDecEndPictures(SVACDecMTDecoder& decoder) {
@@ -187,13 +179,13 @@ void SVACDecEndPictures(SVACDecMTDecoder& decoder) {
     SVACDecFrameStore* const store = decoder.tDpb.ptPendingField;
     if (!store) return;
     SVACDecFillMissingField(*store);
-    OfferForOutput(decoder.tDpb, *store);
+    decoder.tAnswers.NoteFrame(decoder.tDpb, *store);
     SetPendingField(decoder.tDpb, nullptr);
 }
 
 void SVACDecFail(SVACDecMTDecoder& decoder, u32 error) {
     Drain(decoder);
-    NoteFailure(decoder, decoder.s64CallNum, error);
+    decoder.tAnswers.NoteFailure(error);
 }
 
 }  // namespace orv::svacdec

@@ -49,17 +49,32 @@ void SVACDecWorkerThread(void* member) {
     SVACDecRunPicture(*static_cast<SVACDecSubDecoder*>(member));
 }
 
-bool SVACDecCreateSubDecoders(SVACDecMTDecoder& decoder) {
+u32 SVACDecCreateSubDecoder(SVACDecMTDecoder& decoder, s32 index) {
+    if (!decoder.ptSubDecoder[index]) return kErrors["ERR_VID_SVACDEC_FASTMEM_PERSIST_PTDECODER"];
+    if (decoder.tConfig.l32MTEnabled && !decoder.pu8Bitstream[index]) return kErrors["ERR_VID_SVACDEC_SLOW_MEM_PU8Y"];
+    std::construct_at(decoder.ptSubDecoder[index])->pu8Bitstream = decoder.pu8Bitstream[index];
+    return 0;
+}
+
+// Names the first block that the arena had no room for.
+u32 CreateParts(SVACDecMTDecoder& decoder) {
+    if (!decoder.pu8InputBuf) return kErrors["ERR_VID_SVACDEC_SLOWMEM_PERSIST_MT_BSBUF"];
+    for (s32 i = 0; i < decoder.tConfig.l32SubDecoderNum; ++i)
+        if (const u32 error = SVACDecCreateSubDecoder(decoder, i)) return error;
+    if (!decoder.tConfig.u8DiBuffers) return 0;
+    if (!decoder.tOutput.pu8DiLineBuf) return kErrors["ERR_VID_SVACDEC_SLOWMEM_PERSIST_DI_TMPBUF"];
+    return decoder.tOutput.pu8DiPrevFieldBuf ? 0 : kErrors["ERR_VID_SVACDEC_SLOW_MEM_DI_PREFIELD_BUF"];
+}
+
+bool StartWorkers(SVACDecMTDecoder& decoder) {
     void* members[FrameRing::kMaxMembers];
-    for (s32 i = 0; i < decoder.tConfig.l32SubDecoderNum; ++i) {
-        members[i] = std::construct_at(decoder.ptSubDecoder[i]);
-        decoder.ptSubDecoder[i]->pu8Bitstream = decoder.pu8Bitstream[i];
-    }
+    std::ranges::copy(decoder.ptSubDecoder, members);
     decoder.l32Threading = decoder.tConfig.l32MTEnabled;
     return !decoder.l32Threading || decoder.tRing.Open(SVACDecWorkerThread, members, decoder.tConfig.l32SubDecoderNum);
 }
 
 u32 Start(const VidDecParam& param, SVACDecMTDecoder& decoder) {
+    if (const u32 error = CreateParts(decoder)) return error;
     const s32 width = decoder.tConfig.l32CodedWidth, height = decoder.tConfig.l32CodedHeight;
     decoder.u32CodecId = param.tCodec.u32CodecId;
     decoder.u32OpenWord = static_cast<u32>(param.tCodec.l32UserWord);
@@ -70,7 +85,7 @@ u32 Start(const VidDecParam& param, SVACDecMTDecoder& decoder) {
     if (!DecOutputOpen(decoder.tOutput, param)) return kErrors["ERR_VID_SVACDEC_DI_MODE"];
     decoder.tDpb.ptVideoManager = decoder.ptVideoManager;
     decoder.tDpb.u8ValidMap = decoder.tOutput.l32ValidMapOn != 0;
-    return SVACDecCreateSubDecoders(decoder) ? 0 : kErrors["ERR_VID_SVACDEC_CREAT_THREAD"];
+    return StartWorkers(decoder) ? 0 : kErrors["ERR_VID_SVACDEC_CREAT_THREAD"];
 }
 
 u32 SVACDecoderClose(void* handle) {
@@ -100,9 +115,7 @@ u32 SVACDecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     decoder->ptVideoManager = manager;
     decoder->tConfig = MakeConfig(*param);
     PlanParts(plan, decoder->tConfig, decoder);
-    const u32 error = !decoder->pu8InputBuf ? kErrors["ERR_VID_SVACDEC_SLOWMEM_PERSIST_MT_BSBUF"]
-                      : plan.Failed()       ? kErrors["ERR_VID_SVACDEC_FASTMEM_PERSIST_PTDECODER"]
-                                            : Start(*param, *decoder);
+    const u32 error = Start(*param, *decoder);
     if (error)
         SVACDecoderClose(decoder);
     else

@@ -23,8 +23,7 @@ void ForgetStream(SVACDecMTDecoder& decoder) {
     std::ranges::fill(decoder.atPps, SVACDecPPS{});
     SVACDecEndPictures(decoder);
     SVACDecDropReferences(decoder.tDpb);
-    decoder.tDpb.tDelayed.Clear();
-    decoder.tDpb.tReady.Clear();
+    decoder.tAnswers.ForgetPictures(decoder.tDpb);
 }
 
 u32 SVACDecConvertInput(const VidDecInput& input, u8* records, s32& bytes) {
@@ -44,6 +43,7 @@ void DecodeInput(SVACDecMTDecoder& decoder, const VidDecInput& input) {
     if (const u32 error = SVACDecConvertInput(input, decoder.pu8InputBuf, bytes)) return SVACDecFail(decoder, error);
     SVACDecAccessUnit unit;
     for (s32 offset = 0; offset < bytes; offset += unit.l32Bytes) {
+        decoder.tOutput.l32DigestMismatch = 0;  // the digest of an input stands behind its last picture
         u32 error = SVACDecDetectAccessUnit(decoder, decoder.pu8InputBuf + offset, bytes - offset, unit);
         if (unit.u8HasSlice) error = SVACDecHandOver(decoder, unit, input.u32UserValue);
         if (error) SVACDecFail(decoder, error);
@@ -63,29 +63,17 @@ void SVACDecOutputPicture(SVACDecMTDecoder& decoder, const SVACDecFrameStore& st
     output.u32UserValue = store.u32UserValue;
 }
 
-// Gives the host the picture, when there is one and it is wanted.
-u32 Deliver(SVACDecMTDecoder& decoder, SVACDecFrameStore* store, const VidDecInput& input, VidDecOutput& output) {
+// Gives the host the oldest answer that it is owed, with its picture when that is wanted.
+u32 Answer(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
+    const auto [store, error] = decoder.tAnswers.TakeOldest();
     output.l32NoPicture = store == nullptr;
-    if (!store) return VID_NO_PICTURE;
+    if (!store) return error != 0 ? error : VID_NO_PICTURE;
     DecOutputTellValidArea(decoder.tOutput, store->l32ValidCount, store->tFrame.l32Width * store->tFrame.l32Height,
                            output);
     const bool wanted = !(input.u32Flags & VID_DECFLAG_NO_OUTPUT);
     if (wanted) SVACDecOutputPicture(decoder, *store, input, output);
-    SVACDecReleaseOutputPicture(decoder.tDpb, *store);
-    return !wanted ? VID_NO_PICTURE : store->u8LostField ? kErrors["ERR_VID_SVACDEC_LOST_FIELD"] : 0;
-}
-
-u32 TellFailure(SVACDecMTDecoder& decoder, VidDecOutput& output) {
-    output.l32NoPicture = 1;
-    return decoder.tFailures.TakeOldest();
-}
-
-// The notice takes the place of a picture, so a host that keeps sending too much gets it only now and then.
-u32 TellDroppedPictures(SVACDecMTDecoder& decoder, VidDecOutput& output) {
-    decoder.u8PicturesDropped = 0;
-    decoder.s64NextDropNotice = decoder.s64CallNum + kMaxFrameStores;
-    output.l32NoPicture = 1;
-    return kErrors["ERR_VID_SVACDEC_ALLOC_RECPIC"];
+    SVACDecReleaseOutputPicture(*store);
+    return wanted ? error : VID_NO_PICTURE;
 }
 
 u32 Decode(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
@@ -94,24 +82,18 @@ u32 Decode(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
     if (!DecOutputBeginCall(decoder.tOutput, input, output))
         return kErrors["ERR_VID_SVACDEC_PROCESS_CHECK_OUTPUT_PTR_NULL"];
     if (input.u32Flags & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
-    ++decoder.s64CallNum;
     DecodeInput(decoder, input);
     DecOutputTellDigest(decoder.tOutput, output);
-    SVACDecCollectFinished(decoder);
-    if (!decoder.tFailures.Empty()) return TellFailure(decoder, output);
-    if (decoder.u8PicturesDropped && decoder.s64CallNum >= decoder.s64NextDropNotice)
-        return TellDroppedPictures(decoder, output);
-    return Deliver(decoder, SVACDecGetOutputPicture(decoder.tDpb), input, output);
+    SVACDecEndCall(decoder);
+    return Answer(decoder, input, output);
 }
 
-// Hands out what is still held back, one picture a call, and then the errors that are left.
+// Hands out what is still owed or held back, one answer a call.
 u32 Flush(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     SVACDecEndPictures(decoder);
-    SVACDecFrameStore* const store = SVACDecGetFlushPicture(decoder.tDpb);
-    output.u8LastPicture = decoder.tDpb.tReady.Count() <= 1;
-    if (!store && !decoder.tFailures.Empty()) return TellFailure(decoder, output);
-    if (!store && decoder.u8PicturesDropped) return TellDroppedPictures(decoder, output);
-    return Deliver(decoder, store, input, output);
+    decoder.tAnswers.SettleFlush(decoder.tDpb);
+    output.u8LastPicture = decoder.tAnswers.Owed() + decoder.tDpb.tReady.Count() <= 1;
+    return Answer(decoder, input, output);
 }
 
 }  // namespace

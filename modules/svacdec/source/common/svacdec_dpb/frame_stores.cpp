@@ -91,7 +91,8 @@ bool SVACDecInitFrameStore(SVACDecDpb& dpb, SVACDecFrameStore& store) {
         store.tFrame.ptRowsDone = store.atRowsDone;
         store.tFrame.ptFrameStore = &store;
     }
-    store.u8Fields = store.u8RefFields = store.u8Failed = store.u8LostField = 0;
+    store.u8Fields = store.u8RefFields = store.u8Failed = 0;
+    store.l32Complete = 1;
     store.l32ValidCount = 0;
     for (RowProgress& rows : store.atRowsDone)
         rows.Restart();

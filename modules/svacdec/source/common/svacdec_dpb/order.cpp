@@ -49,13 +49,17 @@ void SVACDecDropReferences(SVACDecDpb& dpb) {
 void SVACDecOrderOutput(SVACDecDpb& dpb, s32 delay) {
     while (dpb.tDelayed.Count() > delay) {
         SVACDecFrameStore& first = **std::ranges::min_element(dpb.tDelayed, ComesEarlier);
-        if (!first.u8Failed) dpb.tReady.Add(first);
+        dpb.tReady.Add(first);
         dpb.tDelayed.Remove(first);
     }
 }
 
-SVACDecFrameStore* SVACDecGetOutputPicture(const SVACDecDpb& dpb) {
-    return dpb.tReady.Count() > 0 && (*dpb.tReady.begin())->l32Decoding == 0 ? *dpb.tReady.begin() : nullptr;
+SVACDecFrameStore* SVACDecGetOutputPicture(SVACDecDpb& dpb) {
+    if (dpb.tReady.Count() == 0) return nullptr;
+    SVACDecFrameStore* const store = *dpb.tReady.begin();
+    ++store->l32Users;
+    dpb.tReady.Remove(*store);
+    return store;
 }
 
 SVACDecFrameStore* SVACDecGetFlushPicture(SVACDecDpb& dpb) {
@@ -63,8 +67,8 @@ SVACDecFrameStore* SVACDecGetFlushPicture(SVACDecDpb& dpb) {
     return SVACDecGetOutputPicture(dpb);
 }
 
-void SVACDecReleaseOutputPicture(SVACDecDpb& dpb, SVACDecFrameStore& store) {
-    dpb.tReady.Remove(store);
+void SVACDecReleaseOutputPicture(SVACDecFrameStore& store) {
+    --store.l32Users;
 }
 
 }  // namespace orv::svacdec

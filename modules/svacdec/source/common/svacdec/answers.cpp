@@ -1,0 +1,57 @@
+#include "svacdec/include/answers.h"
+
+#include <utility>
+
+#include "svacdec/include/errors.h"
+
+namespace orv::svacdec {
+
+void SVACDecAnswers::NoteFailure(u32 error) {
+    if (callError_ == 0) callError_ = error;
+}
+
+// Inputs that bring pictures faster than the host fetches them lose the oldest in the end.
+void SVACDecAnswers::NoteFrame(SVACDecDpb& dpb, SVACDecFrameStore& store) {
+    if (store.u8Failed) return;
+    dpb.tDelayed.Add(store);
+    SVACDecOrderOutput(dpb, kOutputDelay);
+    if (dpb.tDelayed.Count() + dpb.tReady.Count() <= kMaxWaitingPictures) return;
+    SVACDecReleaseOutputPicture(*SVACDecGetOutputPicture(dpb));
+    picturesDropped_ = true;
+}
+
+void SVACDecAnswers::SettleCall(SVACDecDpb& dpb) {
+    if (quietCalls_ > 0) --quietCalls_;
+    if (callError_ != 0)
+        owed_.Add({nullptr, std::exchange(callError_, 0)});
+    else if (picturesDropped_ && quietCalls_ == 0)
+        TellOfDroppedPictures();
+    else if (SVACDecFrameStore* const store = SVACDecGetOutputPicture(dpb))
+        owed_.Add({store, store->l32Complete ? 0 : kErrors["ERR_VID_SVACDEC_LOST_FIELD"]});
+}
+
+void SVACDecAnswers::SettleFlush(SVACDecDpb& dpb) {
+    if (SVACDecFrameStore* const store = SVACDecGetFlushPicture(dpb))
+        owed_.Add({store, 0});
+    else if (picturesDropped_)
+        TellOfDroppedPictures();
+}
+
+void SVACDecAnswers::ForgetPictures(SVACDecDpb& dpb) {
+    dpb.tDelayed.Clear();
+    dpb.tReady.Clear();
+    for (s32 left = owed_.Count(); left > 0; --left) {
+        const SVACDecAnswer answer = owed_.TakeOldest();
+        if (answer.ptFrameStore) SVACDecReleaseOutputPicture(*answer.ptFrameStore);
+        if (answer.u32Error != 0) owed_.Add({nullptr, answer.u32Error});
+    }
+}
+
+// The notice takes the place of a picture, so a host that keeps sending too much gets it only now and then.
+void SVACDecAnswers::TellOfDroppedPictures() {
+    owed_.Add({nullptr, kErrors["ERR_VID_SVACDEC_ALLOC_RECPIC"]});
+    picturesDropped_ = false;
+    quietCalls_ = kMaxWaitingPictures;
+}
+
+}  // namespace orv::svacdec
