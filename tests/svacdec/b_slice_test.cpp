@@ -125,11 +125,44 @@ TEST_F(BSlice, TakesIntraTypesAndRefusesUnknownOnes) {
     EXPECT_EQ("17 | - - - - | - - - -", Coded({23 + 1 + kEmptyPattern, 0, 0, 0, 0}));
 }
 
+TEST_F(BSlice, PredictsEachHalfFromItsOwnList) {
+    constexpr s32 kStride = 48 + 2 * kLumaBorder, kBytes = kStride * (32 + 2 * kLumaBorder);
+    constexpr s32 kOrigin = kLumaBorder * kStride + kLumaBorder;
+    Bytes forward(kBytes, 10), backward(kBytes, 90), luma(kBytes), chroma(kBytes);
+    SVACDecRowsDone rows;
+    rows.l32TopRowsDone.Finish();
+    rows.l32BottomRowsDone.Finish();
+    const auto place = [&](SVACDecRefPicEntry& entry, Bytes& y, Bytes& uv) {
+        entry = context_->tCurPic;
+        entry.pu8Y = &y[kOrigin];
+        entry.pu8U = entry.pu8V = &uv[kOrigin];
+        entry.l32YStride = entry.l32UVStride = kStride;
+        entry.l32PicStructure = kFrame;
+        entry.ptRowsDone = &rows;
+    };
+    place(context_->tCurPic, luma, chroma);
+    for (s32 list = 0; list < 2; ++list) {
+        context_->atRefList[list].l32Count = context_->tSliceState.au8NumRefActive[list] = 1;
+        place(context_->atRefList[list].atEntry[0], list ? backward : forward, list ? backward : forward);
+    }
+    const Bytes bytes = Payload([](BitWriter& writer) {
+        writer.Ue(0);
+        writer.Ue(8);             // 16x8, list 0 above list 1
+        writer.Bits(0b11111, 5);  // no differences, no residual
+    });
+    context_->tReader = SVACDecBitReader::Rbsp(bytes.data(), std::ssize(bytes));
+    ASSERT_EQ(0u, SVACDecDecodeSlice(*context_));
+    EXPECT_EQ(10, luma[kOrigin + 7 * kStride + 15]);
+    EXPECT_EQ(90, luma[kOrigin + 8 * kStride]);
+    EXPECT_EQ(90, chroma[kOrigin + 4 * kStride]);
+}
+
 TEST(BLists, LeadAwayFromThePicture) {
     const auto dpb = std::make_unique<SVACDecDpb>();
     for (s32 i = 0; i < 2; ++i) {
         SVACDecFrameStore& store = dpb->atFrameStore[i];
         store.tFrame.ptFrameStore = &store;
+        store.s16Structure = kFrame;
         store.tOrder.s64Poc = 8 * i;
         dpb->tReferences.Add(store);
     }

@@ -55,6 +55,32 @@ TEST(Kernels, MotionCompensation) {
     });
 }
 
+TEST(Kernels, WeightsOfSquares) {
+    const auto two = [](auto kernel, KernelRun& run) {
+        const s32 size = run.Pick({2, 4, 8, 16}), limit = run.Pick({64, 256, INT16_MAX});
+        const s32 w0 = run.Number(-limit, limit), w1 = run.Number(-limit, limit), offset = run.Number(-limit, limit);
+        const u8* const other = run.Input<u8>(16 * 17);
+        kernel(run.Output<u8>(16 * 24), 24, other, 17, size, size, w0, w1, offset, run.Number(1, 8));
+    };
+    CompareKernels("two weights", SVACDecWeightedBiPred_c, SVACDecWeightedBiPred_sse2, kSse2, two);
+
+    WeightedPredKernel* const square = [](u8* dst, ptrdiff_t stride, s32 size, s32, u8 weight, s8 offset) {
+        SVACDecWeightedPredSquare_sse2(dst, stride, size, weight, offset, 5);
+    };
+    CompareKernels("one weight", SVACDecWeightedPred_c, square, kSse2, [](auto kernel, KernelRun& run) {
+        const s32 size = run.Pick({2, 4, 8, 16});
+        const auto weight = static_cast<u8>(run.Number(0, 255));
+        kernel(run.Output<u8>(16 * 24), 24, size, size, weight, static_cast<s8>(run.Number(-128, 127)));
+    });
+
+    // Three halves are rounded up to a shift of 8, and cut from there on.
+    for (const auto& [shift, result] : {std::pair(8, 2), std::pair(9, 1)}) {
+        u8 block[4] = {3, 3, 3, 3};
+        SVACDecWeightedPredSquare_sse2(block, 2, 2, 1 << (shift - 1), 0, shift);
+        EXPECT_EQ(result, block[3]);
+    }
+}
+
 TEST(Kernels, Residual) {
     const auto dequantise = [](auto kernel, KernelRun& run) {
         kernel(run.Output<s32>(64, -32768, 32768, 16), run.Number(0, kMaxQp), run.Number(0, 1) == 1);

@@ -51,10 +51,10 @@ class FrameRing {
     struct Worker {
         DecodePicture decode;
         void* member;
-        DecThreadCommand command;  // written before the semaphore is set
-        OSSemHandle commandSem;
-        OSSemHandle doneSem;
-        OSThreadHandle thread;
+        DecThreadCommand u32Cmd;  // written before the semaphore is set
+        OSSemHandle ptCmdSem;
+        OSSemHandle ptDoneSem;
+        OSThreadHandle ptThread;
     };
 
     static u32 Run(void* worker);
@@ -68,10 +68,10 @@ class FrameRing {
 
 inline u32 FrameRing::Run(void* argument) {
     auto* worker = static_cast<Worker*>(argument);
-    while (OSWaitSem(worker->commandSem, kOSWaitForever) == OS_WAIT_SIGNALLED &&
-           worker->command == DEC_THREAD_CMD_DECODE) {
+    while (OSWaitSem(worker->ptCmdSem, kOSWaitForever) == OS_WAIT_SIGNALLED &&
+           worker->u32Cmd == DEC_THREAD_CMD_DECODE) {
         worker->decode(worker->member);
-        OSSetSem(worker->doneSem);
+        OSSetSem(worker->ptDoneSem);
     }
     return 0;
 }
@@ -83,10 +83,10 @@ inline bool FrameRing::Open(DecodePicture decode, void* const* members, s32 coun
         Worker& worker = workers_[i];
         worker.decode = decode;
         worker.member = members[i];
-        worker.commandSem = OSCreateSem();
-        worker.doneSem = OSCreateSem();
-        if (worker.commandSem && worker.doneSem) worker.thread = OSCreateThread(Run, &worker);
-        if (!worker.thread) {
+        worker.ptCmdSem = OSCreateSem();
+        worker.ptDoneSem = OSCreateSem();
+        if (worker.ptCmdSem && worker.ptDoneSem) worker.ptThread = OSCreateThread(Run, &worker);
+        if (!worker.ptThread) {
             Close();
             return false;
         }
@@ -98,27 +98,27 @@ inline void FrameRing::Close() {
     while (Collect()) {
     }
     for (Worker& worker : workers_) {
-        worker.command = DEC_THREAD_CMD_EXIT;
-        OSSetSem(worker.commandSem);
-        OSCloseThread(worker.thread);
-        OSCloseSem(worker.commandSem);
-        OSCloseSem(worker.doneSem);
+        worker.u32Cmd = DEC_THREAD_CMD_EXIT;
+        OSSetSem(worker.ptCmdSem);
+        OSCloseThread(worker.ptThread);
+        OSCloseSem(worker.ptCmdSem);
+        OSCloseSem(worker.ptDoneSem);
     }
     *this = {};
 }
 
 inline void FrameRing::Start() {
     Worker& worker = workers_[next_];
-    worker.command = DEC_THREAD_CMD_DECODE;
+    worker.u32Cmd = DEC_THREAD_CMD_DECODE;
     next_ = (next_ + 1) % count_;
     ++inFlight_;
-    OSSetSem(worker.commandSem);
+    OSSetSem(worker.ptCmdSem);
 }
 
 inline void* FrameRing::CollectWithin(s32 milliseconds) {
     if (inFlight_ == 0) return nullptr;
     Worker& oldest = workers_[(next_ + count_ - inFlight_) % count_];
-    if (OSWaitSem(oldest.doneSem, milliseconds) == OS_WAIT_TIMEOUT) return nullptr;
+    if (OSWaitSem(oldest.ptDoneSem, milliseconds) == OS_WAIT_TIMEOUT) return nullptr;
     --inFlight_;
     return oldest.member;
 }

@@ -27,7 +27,7 @@ struct SVACDecAccessUnit {
     const u8* pu8Records;
     s32 l32Bytes;
     u8 u8HasSlice;
-    u8 u8Stacked;
+    u32 u32OutFlags;  // for its frame store
     SVACDecFirstSliceInfo tFirst;
     SVACDecSPS tSps;  // as the first slice found them
     SVACDecPPS tPps;

@@ -15,28 +15,30 @@ constexpr s32 kMaxOwedAnswers = FrameRing::kMaxMembers;  // to calls that did no
 // With no picture in flight one is always free. Only those that have been needed have memory.
 constexpr s32 kMaxFrameStores = kMaxWaitingPictures + kMaxOwedAnswers + kMaxRefFrames + 1;
 
+// The counts have 64 bits: 32 would run over within days of a stream without key pictures.
 struct SVACDecOrderCount {
     s32 l32FrameNum;
     s64 s64FrameNumOffset;
     s64 s64Poc;
     s64 s64IdrBase;
-
-    s64 OrderKey() const { return s64IdrBase + s64Poc; }
+    s64 s64OrderKey;  // the sum of both: it rises across key pictures too
 };
+
+constexpr u32 kOutStacked = 1;  // one field stands above the other
 
 struct SVACDecFrameStore {
     u8* pu8Block;  // taken from the heap when the store is first needed
     SVACDecRefPicEntry tFrame;
-    RowProgress atRowsDone[2];
+    SVACDecRowsDone tRowsDone;
 
     SVACDecOrderCount tOrder;
-    u8 u8Fields;     // SVACDecPicStructure bits of what was handed over
-    u8 u8RefFields;  // and of what is used for reference
-    u8 u8FieldCoded;
+    s16 s16Structure;   // SVACDecPicStructure of the frame or of its first field
+    u8 u8Fields;        // bits of the same for what was handed over
+    u8 u8RefFields;     // and for what is used for reference
     u8 u8FieldBorders;  // the lines above and below repeat those of each field
     u8 u8Failed;
     s32 l32Complete;  // 0: another picture came in place of its second field
-    u8 u8Stacked;     // one field stands above the other
+    u32 u32OutFlags;
     s32 l32PicType;
     u32 u32UserValue;
     s32 l32ValidCount;
@@ -63,8 +65,8 @@ class SVACDecStoreList {
 struct SVACDecDpb {
     VideoManager* ptVideoManager;
     u8 u8ValidMap;
-    s32 l32Width;  // of the references and of new pictures
-    s32 l32Height;
+    s32 l32LastSpsWidth;  // of the references and of new pictures
+    s32 l32LastSpsHeight;
     SVACDecFrameStore atFrameStore[kMaxFrameStores];
     SVACDecOrderCount tOrder;           // of the latest picture
     SVACDecFrameStore* ptPendingField;  // waits for its second field; a user as well

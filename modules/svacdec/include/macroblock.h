@@ -103,8 +103,8 @@ struct SVACDecMBInfo {
     SVACDecMotionInfo tMotion;
     u8 u8LumaPredMode[16];  // SVACDecLumaMode
     // The levels of the coded blocks only, one block after the other
-    s32* pl32LumaCoeff;
-    s32* pl32ChromaCoeff;
+    s32* l32LumaCoeff;
+    s32* l32ChromaCoeff;
     u16 u16MbX;
     u8 u8MbY;
     s8 s8MbType;

@@ -12,6 +12,11 @@ struct SVACDecFrameStore;  // the picture buffer's; nothing here looks into it
 
 constexpr s32 kLumaBorder = 32;  // samples on each side of a frame or field; half of it for chroma
 
+// How far the two fields of a frame are final, in lines of a field.
+struct SVACDecRowsDone {
+    RowProgress l32TopRowsDone, l32BottomRowsDone;
+};
+
 // A frame or one of its fields.
 struct SVACDecRefPicEntry {
     u8* pu8Y;
@@ -24,8 +29,8 @@ struct SVACDecRefPicEntry {
     ValidMap tValidMap;
     SVACDecMotionInfo* ptMBInfo;  // macroblock (x, y) at [y * l32MBInfoStride + x]
     s32 l32MBInfoStride;
-    u8 u8PicStructure;
-    RowProgress* ptRowsDone;  // of the top and of the bottom field, in lines of a field
+    s32 l32PicStructure;
+    SVACDecRowsDone* ptRowsDone;
     SVACDecFrameStore* ptFrameStore;
     s64 s64SortKey;  // while a list is built
 };

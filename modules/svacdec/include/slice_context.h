@@ -77,7 +77,7 @@ struct SVACDecSliceContext {
     alignas(64) s32 al32Coeff[kMbBatch * kMbCoefficients];
 
     // Neighbours; even and odd macroblock rows take turns
-    SVACDecMbNbInfo atMbNb[2][kMaxMbColumns];
+    SVACDecMbNbInfo ptMbNb[2][kMaxMbColumns];
     SVACDecTopLines atTopLines[2];
     SVACDecLeftColumns tLeftColumns;
     // The slice that decoded each macroblock, with a row above the picture and a column before it

@@ -15,16 +15,16 @@ struct SVACDecSubDecoder {
     s32 l32RecordBytes;
     u8* pu8Bitstream;
 
-    SVACDecStoreList tUsedRef;  // its own and its references
+    SVACDecStoreList aptUsedRef;  // its own and its references
     u8 u8CompletesFrame;
     s32 l32CallsEnded;  // between it and the next picture
 
     s32 l32ValidCount;
-    u32 u32LastResult;  // 0 or an error code
+    u32 l32LastResult;  // 0 or an error code
 };
 
 // Reads the header of a slice of the picture into the context.
-u32 SVACDecStartSlice(SVACDecSliceContext& context, const VidNalRecord& unit, u8 structure);
+u32 SVACDecStartSlice(SVACDecSliceContext& context, const VidNalRecord& unit, s32 structure);
 
 // Whatever happens, all samples of the picture are written and published in the end.
 void SVACDecRunPicture(SVACDecSubDecoder& sub);

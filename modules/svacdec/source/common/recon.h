@@ -34,7 +34,7 @@ inline void AddResidual8x8(s32*& levels, s32 qp, bool chroma, u8* dst, ptrdiff_t
 
 inline void AddChromaResidual(const SVACDecSliceContext& context) {
     const SVACDecMBInfo& mb = *context.ptMBInfo;
-    s32* levels = mb.pl32ChromaCoeff;
+    s32* levels = mb.l32ChromaCoeff;
     if (mb.u8Cbp & kCbpCb) AddResidual8x8(levels, mb.u8Qp, true, context.pu8MbU, context.tCurPic.l32UVStride);
     if (mb.u8Cbp & kCbpCr) AddResidual8x8(levels, mb.u8Qp, true, context.pu8MbV, context.tCurPic.l32UVStride);
 }

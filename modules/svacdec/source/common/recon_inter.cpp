@@ -9,7 +9,7 @@ namespace {
 
 // Chroma lines of the two fields lie a quarter of a line apart from where their luma lines are.
 s32 ParityOffset(const SVACDecRefPicEntry& picture, const SVACDecRefPicEntry& ref) {
-    return 2 * (picture.u8PicStructure - ref.u8PicStructure);
+    return 2 * (picture.l32PicStructure - ref.l32PicStructure);
 }
 
 void Weight(const SVACDecRefPicEntry& picture, const SVACDecWeight& weight, s32 size, u8* luma, u8* u, u8* v) {
@@ -23,13 +23,20 @@ void Weight(const SVACDecRefPicEntry& picture, const SVACDecWeight& weight, s32 
 template <s32 kSize>
 [[gnu::always_inline]] inline bool PredictBlock(const SVACDecSliceContext& context, s32 block) {
     const SVACDecMBInfo& mb = *context.ptMBInfo;
-    const s32 index = mb.tMotion.atList[0].as8Ref[block];
-    if (index >= context.atRefList[0].l32Count) return false;
-    const SVACDecRefPicEntry &picture = context.tCurPic, &ref = context.atRefList[0].atEntry[index];
+    const SVACDecListMotion* motion = &mb.tMotion.atList[0];
+    const SVACDecRefPicList* list = &context.atRefList[0];
+    // A partition of a B macroblock that leaves list 0 unused takes list 1; no block takes both.
+    if (kSize == 8 && motion->as8Ref[block] < 0) [[unlikely]] {
+        motion = &mb.tMotion.atList[1];
+        if (context.atRefList[1].l32Count > 0) list = &context.atRefList[1];
+    }
+    const u8 index = static_cast<u8>(motion->as8Ref[block]);  // none lies beyond every list
+    if (index >= list->l32Count) return false;
+    const SVACDecRefPicEntry &picture = context.tCurPic, &ref = list->atEntry[index];
     const SVACDecKernelTable& kernels = SVACDecDspTable;
     const ptrdiff_t stride = picture.l32YStride, chromaStride = picture.l32UVStride;
     const s32 column = block % 2 * 8, row = block / 2 * 8, x = 16 * mb.u16MbX + column, y = 16 * mb.u8MbY + row;
-    SVACDecMv mv = mb.tMotion.atList[0].atMv[block];
+    SVACDecMv mv = motion->atMv[block];
 
     // From these limits on a block sees nothing but border, so one further out would look the same.
     constexpr s32 kBefore = 18, kChromaBefore = 8;
@@ -63,7 +70,7 @@ void AddResidual(const SVACDecSliceContext& context) {
     const SVACDecMBInfo& mb = *context.ptMBInfo;
     if (mb.u8Cbp == 0) return;
     const ptrdiff_t stride = context.tCurPic.l32YStride;
-    s32* levels = mb.pl32LumaCoeff;
+    s32* levels = mb.l32LumaCoeff;
     for (u32 pattern = mb.u8Cbp & kCbpLuma; pattern != 0; pattern &= pattern - 1) {
         const s32 block = std::countr_zero(pattern);
         AddResidual8x8(levels, mb.u8Qp, false, context.pu8MbY + block / 2 * 8 * stride + block % 2 * 8, stride);

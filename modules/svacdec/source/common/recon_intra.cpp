@@ -95,7 +95,7 @@ void SVACDecReconIntra8x8(SVACDecSliceContext& context) {
     ReconChroma(context);
     const SVACDecMBInfo& mb = *context.ptMBInfo;
     const ptrdiff_t stride = context.tCurPic.l32YStride;
-    s32* levels = mb.pl32LumaCoeff;
+    s32* levels = mb.l32LumaCoeff;
 #pragma GCC unroll 4
     for (s32 block = 0; block < 4; ++block) {
         const s32 x = block % 2 * 8, y = block / 2 * 8;
@@ -110,7 +110,7 @@ void SVACDecReconIntra4x4(SVACDecSliceContext& context) {
     ReconChroma(context);
     const SVACDecMBInfo& mb = *context.ptMBInfo;
     const ptrdiff_t stride = context.tCurPic.l32YStride;
-    s32* levels = mb.pl32LumaCoeff;
+    s32* levels = mb.l32LumaCoeff;
 #pragma GCC unroll 16
     for (s32 block = 0; block < 16; ++block) {
         const s32 quarter = block / 4, x = quarter % 2 * 8 + block % 2 * 4, y = quarter / 2 * 8 + block % 4 / 2 * 4;

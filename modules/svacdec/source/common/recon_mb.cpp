@@ -43,11 +43,12 @@ void SVACDecReconMBRoi(SVACDecSliceContext& context) {
         Prefetch(context.atRefList[0].atEntry[0], x, y + kLinesBelow, mb.u16MbX);
     }
 
+    // The types that only B slices have are not predicted.
     if (mb.s8MbType <= kMb16x16) {
         SVACDecReconInter16x16(context);
-    } else if (!IsIntra(mb.s8MbType)) {
+    } else if (mb.s8MbType == kMb16x8 || mb.s8MbType == kMb8x16 || mb.s8MbType == kMbP8x8) {
         SVACDecReconInter8x8(context);
-    } else {
+    } else if (IsIntra(mb.s8MbType)) {
         (mb.s8MbType == kMbIntra4x4 ? SVACDecReconIntra4x4 : SVACDecReconIntra8x8)(context);
         ValidMapSetIntra16x16(picture.tValidMap, x, y);
     }

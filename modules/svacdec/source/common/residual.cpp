@@ -149,18 +149,18 @@ u32 Read4x4Blocks(SVACDecSliceContext& context, u32 pattern) {
 
 u32 SVACDecDecodeIntraResidual(SVACDecSliceContext& context) {
     SVACDecMBInfo& mb = *context.ptMBInfo;
-    mb.pl32LumaCoeff = context.pl32FreeCoeff;
+    mb.l32LumaCoeff = context.pl32FreeCoeff;
     if (mb.s8MbType == kMbIntra8x8) return Read8x8Blocks<kIntraFamily>(context, mb.u8Cbp & kCbpLuma);
     return Read4x4Blocks(context, mb.u8SubCbp[0] | mb.u8SubCbp[1] << 4 | mb.u8SubCbp[2] << 8 | mb.u8SubCbp[3] << 12);
 }
 
 u32 SVACDecDecodeInterResidual(SVACDecSliceContext& context) {
-    context.ptMBInfo->pl32LumaCoeff = context.pl32FreeCoeff;
+    context.ptMBInfo->l32LumaCoeff = context.pl32FreeCoeff;
     return Read8x8Blocks<kInterFamily>(context, context.ptMBInfo->u8Cbp & kCbpLuma);
 }
 
 u32 SVACDecDecodeChromaResidual(SVACDecSliceContext& context) {
-    context.ptMBInfo->pl32ChromaCoeff = context.pl32FreeCoeff;
+    context.ptMBInfo->l32ChromaCoeff = context.pl32FreeCoeff;
     return Read8x8Blocks<kChromaFamily>(context, context.ptMBInfo->u8Cbp & (kCbpCb | kCbpCr));
 }
 

@@ -27,19 +27,20 @@ void SVACDecExtendBorderRow_c(SVACDecSliceContext& context) {
 void SVACDecPublishRowProgress(const SVACDecSliceContext& context) {
     const SVACDecRefPicEntry& picture = context.tCurPic;
     const s32 lines = context.l32FinalLines == picture.l32Height ? std::numeric_limits<s32>::max()
-                      : picture.u8PicStructure == kFrame         ? context.l32FinalLines / 2
+                      : picture.l32PicStructure == kFrame        ? context.l32FinalLines / 2
                                                                  : context.l32FinalLines;
-    if (picture.u8PicStructure & kTopField) picture.ptRowsDone[0].Publish(lines);
-    if (picture.u8PicStructure & kBottomField) picture.ptRowsDone[1].Publish(lines);
+    if (picture.l32PicStructure & kTopField) picture.ptRowsDone->l32TopRowsDone.Publish(lines);
+    if (picture.l32PicStructure & kBottomField) picture.ptRowsDone->l32BottomRowsDone.Publish(lines);
 }
 
 void SVACDecWaitRefRows(const SVACDecSliceContext& context, s32 lines) {
-    const SVACDecRefPicList& list = context.atRefList[0];
-    for (s32 i = 0; i < list.l32Count; ++i) {
-        const SVACDecRefPicEntry& entry = list.atEntry[i];
-        const s32 fieldLines = entry.u8PicStructure == kFrame ? (lines + 1) / 2 : lines;
-        if (entry.u8PicStructure & kTopField) entry.ptRowsDone[0].WaitFor(fieldLines);
-        if (entry.u8PicStructure & kBottomField) entry.ptRowsDone[1].WaitFor(fieldLines);
+    for (const SVACDecRefPicList& list : context.atRefList) {
+        for (s32 i = 0; i < list.l32Count; ++i) {
+            const SVACDecRefPicEntry& entry = list.atEntry[i];
+            const s32 fieldLines = entry.l32PicStructure == kFrame ? (lines + 1) / 2 : lines;
+            if (entry.l32PicStructure & kTopField) entry.ptRowsDone->l32TopRowsDone.WaitFor(fieldLines);
+            if (entry.l32PicStructure & kBottomField) entry.ptRowsDone->l32BottomRowsDone.WaitFor(fieldLines);
+        }
     }
 }
 

@@ -18,6 +18,9 @@ constexpr u8 kProfileWithoutMotionField = 17;
 // Motion compensation reads at most this many lines below the block that a vector points at.
 constexpr s32 kFilterLines = 4;
 
+// B macroblocks read the motion of a reference while they are parsed, so they wait before their vectors are known.
+constexpr s32 kBReachLines = 256;
+
 void ReconstructBatch(SVACDecSliceContext& context, MbKernel* reconstruct) {
     const s32 count = context.l32BatchIndex;
     if (count > 0 && context.tSliceState.u8SliceType != kSliceI)
@@ -39,6 +42,7 @@ bool SVACDecIsSliceEnd(const SVACDecSliceContext& context) {
 
 // Parses the current macroblock into the batch.
 u32 ParseMacroblock(SVACDecSliceContext& context) {
+    if (context.tSliceState.u8SliceType == kSliceB) SVACDecWaitRefRows(context, 16 * context.l32MbY + kBReachLines);
     SVACDecPrepareMacroblock(context);
     if (const u32 error = SVACDecDspTable.SVACDecDecodeMB(context)) return error;
     if (context.tReader.Overrun()) return kErrors["ERR_VID_SVACDEC_MB_NUMBER"];
@@ -126,7 +130,7 @@ void SVACDecNextMBAddrRoi_c(SVACDecSliceContext& context) {
 void SVACDecPrepareMacroblock(SVACDecSliceContext& context) {
     const s32 x = context.l32MbX, y = context.l32MbY;
     const s16 *const own = context.SliceNumAt(x, y), *const above = context.SliceNumAt(x, y - 1);
-    SVACDecMbNbInfo *const row = context.atMbNb[y & 1], *const rowAbove = context.atMbNb[~y & 1];
+    SVACDecMbNbInfo *const row = context.ptMbNb[y & 1], *const rowAbove = context.ptMbNb[~y & 1];
     u32 avail = 0;
     const auto neighbour = [&](s16 owner, SVACDecNeighbour which, const SVACDecMbNbInfo* records, s32 column) {
         if (owner != context.s16SliceNum) return &kMissingNeighbour;

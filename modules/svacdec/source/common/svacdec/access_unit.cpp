@@ -77,8 +77,9 @@ class Detection {
         if (header.type == kUnitSps) status_ = TakeSps(decoder_, reader);
         // Messages behind the picture still count for it, unless they belong to the next sequence.
         nextSequence_ |= header.type == kUnitSps && unit_.u8HasSlice;
-        if (!nextSequence_)
-            unit_.u8Stacked = DecOutputIsStacked(decoder_.tOutput, unit_.tSps.u16Width, unit_.tSps.u16FrameHeight);
+        if (nextSequence_) return true;
+        const bool stacked = DecOutputIsStacked(decoder_.tOutput, unit_.tSps.u16Width, unit_.tSps.u16FrameHeight);
+        unit_.u32OutFlags = stacked ? kOutStacked : 0;
         return true;
     }
 

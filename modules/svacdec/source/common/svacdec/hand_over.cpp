@@ -14,12 +14,12 @@ constexpr s64 kKeepThreadingPixels = 352 * 288;  // workers that have started go
 void TakeBack(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
     SVACDecFrameStore& store = *sub.tContext.tCurPic.ptFrameStore;
     store.l32ValidCount += sub.l32ValidCount;
-    if (sub.u32LastResult != 0) {
+    if (sub.l32LastResult != 0) {
         store.u8Failed = 1;
-        decoder.tAnswers.NoteFailure(sub.u32LastResult);
+        decoder.tAnswers.NoteFailure(sub.l32LastResult);
     }
     if (sub.u8CompletesFrame) decoder.tAnswers.NoteFrame(decoder.tDpb, store);
-    sub.tUsedRef.Clear();
+    sub.aptUsedRef.Clear();
     for (; sub.l32CallsEnded > 0; --sub.l32CallsEnded, --decoder.l32UnsettledCalls)
         decoder.tAnswers.SettleCall(decoder.tDpb);
     if (decoder.ptCurSubDecoder == &sub) decoder.ptCurSubDecoder = nullptr;
@@ -50,8 +50,8 @@ void SetPendingField(SVACDecDpb& dpb, SVACDecFrameStore* store) {
 bool IsSecondField(const SVACDecDpb& dpb, const SVACDecAccessUnit& unit) {
     const SVACDecFrameStore* const first = dpb.ptPendingField;
     return first && (first->u8Fields ^ kFrame) == unit.tFirst.Structure() &&
-           first->tOrder.l32FrameNum == unit.tFirst.l32FrameNum && dpb.l32Width == unit.tSps.u16Width &&
-           dpb.l32Height == unit.tSps.u16FrameHeight;
+           first->tOrder.l32FrameNum == unit.tFirst.l32FrameNum && dpb.l32LastSpsWidth == unit.tSps.u16Width &&
+           dpb.l32LastSpsHeight == unit.tSps.u16FrameHeight;
 }
 
 SVACDecSubDecoder& ChooseSubDecoder(SVACDecMTDecoder& decoder, const SVACDecSPS& sps) {
@@ -94,12 +94,13 @@ void SVACDecSetCurrentPicture(SVACDecSubDecoder& sub, SVACDecDpb& dpb, SVACDecFr
     SVACDecSliceContext& context = sub.tContext;
     const SVACDecSliceState& slice = context.tSliceState;
     store.tOrder = dpb.tOrder;
+    if (store.u8Fields == 0) store.s16Structure = slice.Structure();
     store.u8Fields |= slice.Structure();
-    store.u8FieldCoded = store.u8FieldBorders = slice.u8FieldPic;
+    store.u8FieldBorders = slice.u8FieldPic;
     store.l32PicType = kPictureTypes[slice.u8SliceType];
     context.tCurPic = SVACDecFillRefPicEntry(store, slice.Structure());
     context.u8Referenced = slice.u8RefFlag || slice.u8FieldPic;  // the other field may make the frame a reference
-    sub.tUsedRef.Add(store);
+    sub.aptUsedRef.Add(store);
     sub.u8CompletesFrame = store.u8Fields == kFrame;
     SetPendingField(dpb, sub.u8CompletesFrame ? nullptr : &store);
 }
@@ -111,7 +112,7 @@ void PrepareReferences(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
     for (const SVACDecRefPicList& list : sub.tContext.atRefList) {
         for (s32 i = 0; i < list.l32Count; ++i) {
             SVACDecFrameStore& store = *list.atEntry[i].ptFrameStore;
-            sub.tUsedRef.Add(store);
+            sub.aptUsedRef.Add(store);
             if (store.u8FieldBorders == slice.u8FieldPic) continue;
             Drain(decoder);
             SVACDecExtendStoreBorders(store, slice.u8FieldPic);
@@ -153,7 +154,7 @@ u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u3
     SVACDecFrameStore* const store = dpb.ptPendingField ? dpb.ptPendingField : TakeStore(decoder);
     if (!store) return kErrors["ERR_VID_SVACDEC_SLOW_MEM_DPB_BUF"];
     store->u32UserValue = userValue;
-    store->u8Stacked = unit.u8Stacked;
+    store->u32OutFlags = unit.u32OutFlags;
 
     SVACDecComputeOrderCount(unit.tFirst, dpb.tOrder);
     SVACDecSetCurrentPicture(sub, dpb, *store);

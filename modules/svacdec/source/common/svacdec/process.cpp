@@ -56,7 +56,7 @@ void SVACDecOutputPicture(SVACDecMTDecoder& decoder, const SVACDecFrameStore& st
     const DecOutputPicture picture = {
         .tPlanes = {frame.pu8Y, frame.pu8U, frame.pu8V, frame.l32YStride, frame.l32UVStride,
                     std::min(frame.l32Width, decoder.l32OutWidth), std::min(frame.l32Height, decoder.l32OutHeight)},
-        .l32LowerFieldRow = store.u8Stacked ? frame.l32Height / 2 : 0,
+        .l32LowerFieldRow = store.u32OutFlags & kOutStacked ? frame.l32Height / 2 : 0,
         .bInterlaced = DecIsInterlacedSize(frame.l32Width, frame.l32Height)};
     DecOutputWrite(decoder.tOutput, picture, SVACDecDspTable.SVACDecCopyPicture420, input, output);
     output.l32PictureType = store.l32PicType;

@@ -19,7 +19,7 @@ u32 SVACDecDecodePicture(SVACDecSliceContext& context, VidNalWalk walk) {
     u32 result = 0;
     for (VidNalRecord unit; context.l32DecodedMbs < context.l32PicMbNum && walk.Next(unit);) {
         if (!SVACDecUnitHeader(unit).IsSlice()) continue;
-        if (const u32 error = SVACDecStartSlice(context, unit, context.tCurPic.u8PicStructure))
+        if (const u32 error = SVACDecStartSlice(context, unit, context.tCurPic.l32PicStructure))
             result = error;
         else if (context.tSliceState.l32FirstMb >= context.l32LeadingMbs)  // else it repeats what others may be reading
             result = DecodeSliceData(context);
@@ -29,7 +29,7 @@ u32 SVACDecDecodePicture(SVACDecSliceContext& context, VidNalWalk walk) {
 
 }  // namespace
 
-u32 SVACDecStartSlice(SVACDecSliceContext& context, const VidNalRecord& unit, u8 structure) {
+u32 SVACDecStartSlice(SVACDecSliceContext& context, const VidNalRecord& unit, s32 structure) {
     context.tReader = SVACDecBitReaderInit(unit);
     SVACDecSliceState& slice = context.tSliceState;
     const u32 error =
@@ -39,7 +39,7 @@ u32 SVACDecStartSlice(SVACDecSliceContext& context, const VidNalRecord& unit, u8
 
 void SVACDecRunPicture(SVACDecSubDecoder& sub) {
     SVACDecResetPictureState(sub.tContext);
-    sub.u32LastResult = SVACDecDecodePicture(sub.tContext, VidNalWalk(sub.pu8Records, sub.l32RecordBytes));
+    sub.l32LastResult = SVACDecDecodePicture(sub.tContext, VidNalWalk(sub.pu8Records, sub.l32RecordBytes));
     SVACDecFinishPicture(sub.tContext);
     sub.l32ValidCount = static_cast<s32>(ValidMapCount(sub.tContext.tCurPic.tValidMap));
 }

@@ -11,26 +11,27 @@ namespace {
 
 s64 Carve(BlockCarver carver, const SVACDecDpb& dpb, SVACDecRefPicEntry& frame) {
     constexpr s32 kMarginRows = 2 * kLumaBorder;  // a border for each field
-    const s32 stride = dpb.l32Width + 2 * kLumaBorder, rows = dpb.l32Height + 2 * kMarginRows;
+    const s32 stride = dpb.l32LastSpsWidth + 2 * kLumaBorder, rows = dpb.l32LastSpsHeight + 2 * kMarginRows;
     const s32 origin = kMarginRows * stride + kLumaBorder, chromaOrigin = kMarginRows * stride / 4 + kLumaBorder / 2;
     frame = {};
-    frame.l32Width = dpb.l32Width;
-    frame.l32Height = dpb.l32Height;
+    frame.l32Width = dpb.l32LastSpsWidth;
+    frame.l32Height = dpb.l32LastSpsHeight;
     frame.l32YStride = stride;
     frame.l32UVStride = stride / 2;
-    frame.l32MBInfoStride = dpb.l32Width / 16;
-    frame.u8PicStructure = kFrame;
+    frame.l32MBInfoStride = dpb.l32LastSpsWidth / 16;
+    frame.l32PicStructure = kFrame;
     frame.pu8Y = carver.Part<u8>(stride * rows, origin);
     frame.pu8U = carver.Part<u8>(stride * rows / 4, chromaOrigin);
     frame.pu8V = carver.Part<u8>(stride * rows / 4, chromaOrigin);
-    frame.ptMBInfo = carver.Part<SVACDecMotionInfo>(frame.l32MBInfoStride * (dpb.l32Height / 16));
+    frame.ptMBInfo = carver.Part<SVACDecMotionInfo>(frame.l32MBInfoStride * (dpb.l32LastSpsHeight / 16));
     u8* const map = dpb.u8ValidMap ? carver.Part<u8>(stride * rows / 8, origin / 8) : nullptr;
-    frame.tValidMap = {map, stride / 8, dpb.l32Width, dpb.l32Height};
+    frame.tValidMap = {map, stride / 8, dpb.l32LastSpsWidth, dpb.l32LastSpsHeight};
     return carver.Bytes();
 }
 
 bool Fits(const SVACDecDpb& dpb, const SVACDecFrameStore& store) {
-    return store.pu8Block && store.tFrame.l32Width == dpb.l32Width && store.tFrame.l32Height == dpb.l32Height;
+    return store.pu8Block && store.tFrame.l32Width == dpb.l32LastSpsWidth &&
+           store.tFrame.l32Height == dpb.l32LastSpsHeight;
 }
 
 void Free(const SVACDecDpb& dpb, SVACDecFrameStore& store) {
@@ -58,9 +59,9 @@ void SVACDecStoreList::Clear() {
 }
 
 void SVACDecInitDpb(SVACDecDpb& dpb, s32 width, s32 height) {
-    if (dpb.l32Width != width || dpb.l32Height != height) SVACDecDropReferences(dpb);
-    dpb.l32Width = width;
-    dpb.l32Height = height;
+    if (dpb.l32LastSpsWidth != width || dpb.l32LastSpsHeight != height) SVACDecDropReferences(dpb);
+    dpb.l32LastSpsWidth = width;
+    dpb.l32LastSpsHeight = height;
     for (SVACDecFrameStore& store : dpb.atFrameStore)
         if (store.l32Users == 0 && !Fits(dpb, store)) Free(dpb, store);
 }
@@ -88,14 +89,14 @@ bool SVACDecInitFrameStore(SVACDecDpb& dpb, SVACDecFrameStore& store) {
         store.pu8Block = static_cast<u8*>(VideoManagerHeapMalloc(dpb.ptVideoManager, bytes, BlockCarver::kAlignment));
         if (!store.pu8Block) return false;
         Carve(BlockCarver(store.pu8Block), dpb, store.tFrame);
-        store.tFrame.ptRowsDone = store.atRowsDone;
+        store.tFrame.ptRowsDone = &store.tRowsDone;
         store.tFrame.ptFrameStore = &store;
     }
     store.u8Fields = store.u8RefFields = store.u8Failed = 0;
     store.l32Complete = 1;
     store.l32ValidCount = 0;
-    for (RowProgress& rows : store.atRowsDone)
-        rows.Restart();
+    store.tRowsDone.l32TopRowsDone.Restart();
+    store.tRowsDone.l32BottomRowsDone.Restart();
     return true;
 }
 
@@ -109,7 +110,7 @@ SVACDecRefPicEntry SVACDecFillRefPicEntry(const SVACDecFrameStore& store, u8 str
         entry.ptMBInfo += entry.l32MBInfoStride;
         if (entry.tValidMap.bits) entry.tValidMap.bits += entry.tValidMap.stride;
     }
-    entry.u8PicStructure = structure;
+    entry.l32PicStructure = structure;
     entry.l32YStride *= 2;
     entry.l32UVStride *= 2;
     entry.l32MBInfoStride *= 2;
@@ -141,8 +142,8 @@ void SVACDecFillMissingField(SVACDecFrameStore& store) {
     copy(from.pu8U, to.pu8U, to.l32UVStride, 1);
     copy(from.pu8V, to.pu8V, to.l32UVStride, 1);
     ValidMapClear(to.tValidMap);
-    for (RowProgress& rows : store.atRowsDone)
-        rows.Finish();
+    store.tRowsDone.l32TopRowsDone.Finish();
+    store.tRowsDone.l32BottomRowsDone.Finish();
 }
 
 }  // namespace orv::svacdec

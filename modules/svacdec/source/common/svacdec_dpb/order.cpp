@@ -9,7 +9,7 @@ namespace {
 constexpr s32 kFrameNumbers = 256;
 
 bool ComesEarlier(const SVACDecFrameStore* a, const SVACDecFrameStore* b) {
-    return a->tOrder.OrderKey() < b->tOrder.OrderKey();
+    return a->tOrder.s64OrderKey < b->tOrder.s64OrderKey;
 }
 
 void Unmark(SVACDecDpb& dpb, SVACDecFrameStore& store) {
@@ -20,14 +20,16 @@ void Unmark(SVACDecDpb& dpb, SVACDecFrameStore& store) {
 }  // namespace
 
 void SVACDecComputeOrderCount(const SVACDecFirstSliceInfo& slice, SVACDecOrderCount& order) {
-    if (slice.u8IdrFlag) {
-        order = {slice.l32FrameNum, 0, 0, order.OrderKey() + kFrameNumbers};
-        return;
-    }
     const s32 step = slice.l32FrameNum - order.l32FrameNum;
     order.l32FrameNum = slice.l32FrameNum;
-    order.s64FrameNumOffset += step < 0 ? kFrameNumbers : step;
-    order.s64Poc = 2 * (order.l32FrameNum + order.s64FrameNumOffset) - !slice.u8RefFlag;
+    if (slice.u8IdrFlag) {
+        order.s64IdrBase = order.s64OrderKey + kFrameNumbers;
+        order.s64FrameNumOffset = order.s64Poc = 0;
+    } else {
+        order.s64FrameNumOffset += step < 0 ? kFrameNumbers : step;
+        order.s64Poc = 2 * (order.l32FrameNum + order.s64FrameNumOffset) - !slice.u8RefFlag;
+    }
+    order.s64OrderKey = order.s64IdrBase + order.s64Poc;
 }
 
 void SVACDecMarkSlidingWindow(SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice, SVACDecFrameStore& current) {

@@ -28,7 +28,7 @@ void SVACDecSortRefList(SVACDecRefPicList& list, Before before) {
 
 bool SVACDecRefListsEqual(const SVACDecRefPicList& a, const SVACDecRefPicList& b) {
     return std::ranges::equal(Entries(a), Entries(b), [](const SVACDecRefPicEntry& x, const SVACDecRefPicEntry& y) {
-        return x.ptFrameStore == y.ptFrameStore && x.u8PicStructure == y.u8PicStructure;
+        return x.ptFrameStore == y.ptFrameStore && x.l32PicStructure == y.l32PicStructure;
     });
 }
 
@@ -81,7 +81,8 @@ void SVACDecInitRefLists(const SVACDecDpb& dpb, const SVACDecSliceState& slice, 
     for (const SVACDecFrameStore* store : dpb.tReferences) {
         SVACDecRefPicEntry entry = store->tFrame;
         entry.s64SortKey = key(store->tOrder);
-        const bool firstField = store->u8FieldCoded && store->tOrder.s64FrameNumOffset == dpb.tOrder.s64FrameNumOffset;
+        const bool firstField =
+            store->s16Structure != kFrame && store->tOrder.s64FrameNumOffset == dpb.tOrder.s64FrameNumOffset;
         if (entry.s64SortKey < key(dpb.tOrder) || firstField)
             Append(lists[0], entry);
         else if (bidirectional)
