@@ -613,9 +613,10 @@ typedef struct VidDecOutput {
  *
  * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE.
  * Pictures come in decoding order: a host shows those of the type VID_PICTURE_MPEG2_B at once, and every other
- * when the next of its kind has come. A picture with damaged slices is delivered without an error. MPEG-1, scalable
- * streams and sizes that are no multiple of 16 (1080 lines too) are refused. 4:2:2 and 4:4:4 come out as 4:2:0, but
- * need a largest picture of 4/3 and of twice their own area.
+ * when the next I or P picture has come. A picture with damaged slices is delivered without an error; a field whose
+ * partner is lost is not delivered, not by a flush either. MPEG-1, scalable streams and sizes that are no multiple of
+ * 16 (1080 lines too) are refused. 4:2:2 and 4:4:4 come out as 4:2:0, but need a largest picture of 4/3 and of twice
+ * their own area.
  *
  * H.263 and MPEG-2 read no flags. */
 

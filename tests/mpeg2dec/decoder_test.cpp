@@ -89,19 +89,30 @@ TEST(Mpeg2Decoder, PairsOnlyTheFieldsOfOneFrame) {
 
 TEST(Mpeg2Decoder, DamageCostsNoMoreThanTheRestOfItsSlice) {
     const std::string goodRow = Slice(1) + Repeat(kUnmoved, 2);
-    const std::string damagedRows[] = {"00000000 111",                             // address
-                                       "1 000000 111",                             // type
-                                       "1 001 00000010 111",                       // vector
-                                       "1 01 000000000 111",                       // pattern
-                                       "1 01 1010 000000000000 1",                 // coefficient
-                                       "1 01 1010 000001 000000 100000000000 10",  // escape
-                                       Repeat("00000001000", 3) + kUnmoved};       // beyond the picture
+    const std::string damagedRows[] = {"00000000 111",                        // address
+                                       "1 000000 111",                        // type
+                                       "1 001 00000010 111",                  // vector
+                                       "1 01 000000000 111",                  // pattern
+                                       "1 01 1010 000000000000 1",            // coefficient
+                                       Repeat("00000001000", 3) + kUnmoved};  // beyond the picture
     for (const std::string& damaged : damagedRows) {
         TextDecoder decoder(MPEG2_DEC, 32, 32);
         ASSERT_EQ("", decoder.Decode(Sequence() + kIntraFrame));
         ASSERT_EQ("", decoder.Decode(Picture(PICTURE_P) + Slice(0) + damaged + goodRow));
         EXPECT_EQ(0, decoder.Luma(0, 0)) << damaged;
         EXPECT_EQ(138, decoder.Luma(31, 31)) << damaged;
+    }
+}
+
+TEST(Mpeg2Decoder, ABadLevelOrRunEndsOnlyItsBlock) {
+    const std::string escape = "000001", dcOfTwenty = escape + Bits(0, 6) + Bits(20, 12);  // adds 20.5 to the block
+    for (const std::string& bad : {Bits(0, 6) + Bits(0x800, 12), Bits(0, 6) + Bits(0, 12), Bits(63, 6) + Bits(9, 12)}) {
+        TextDecoder decoder(MPEG2_DEC, 32, 32);
+        ASSERT_EQ("", decoder.Decode(Sequence() + kIntraFrame));
+        ASSERT_EQ("",
+                  decoder.Decode(Picture(PICTURE_P) + Slice(0) + "1 01 1010" + dcOfTwenty + escape + bad + kUnmoved));
+        EXPECT_NEAR(152.5, decoder.Luma(0, 0), 0.5) << bad;
+        EXPECT_EQ(136, decoder.Luma(16, 0)) << bad;
     }
 }
 

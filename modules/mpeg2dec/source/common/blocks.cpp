@@ -43,7 +43,8 @@ struct BlockCoding {
     s32 scale;
 };
 
-// Goes on from the entry of the first code, behind an intra block's DC. Ends with mismatch control.
+// Goes on from the entry of the first code, behind an intra block's DC. Ends with mismatch control. A forbidden level
+// or a run that leaves the block ends the block alone; false for a code that is not in the table.
 template <bool kIntra>
 bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const CoefficientEntry* entry, s16* block,
                       u8& usedPlaces) {
@@ -57,15 +58,16 @@ bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const Coeffi
         } else {
             reader.Skip(entry->length);
             if (entry->symbol == Symbol::kEndOfBlock) break;
+            if (entry->symbol == Symbol::kNoSuchCode) return false;
             const u32 bits = reader.Held(6 + 12);  // run and level
             reader.Skip(6 + 12);
-            if (entry->symbol == Symbol::kNoSuchCode || (bits & 0x7FF) == 0) return false;
+            if ((bits & 0x7FF) == 0) break;
             position += static_cast<s32>(bits >> 12);
             level = static_cast<s32>(bits << 20) >> 20;
             negative = level >> 31;
             level = std::abs(level);
         }
-        if (position > 63) return false;
+        if (position > 63) break;
         const s32 place = coding.scan[position], step = coding.matrix[place] * coding.scale;
         const s32 magnitude = std::min(kIntra ? level * step >> 4 : (2 * level + 1) * step >> 5, 2047 - negative);
         block[place] = static_cast<s16>((magnitude ^ negative) - negative);
