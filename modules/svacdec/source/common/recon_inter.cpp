@@ -21,22 +21,16 @@ void Weight(const SVACDecRefPicEntry& picture, const SVACDecWeight& weight, s32 
 
 // Predicts the square that begins at 8x8 block `block`; false when its reference does not exist.
 template <s32 kSize>
-[[gnu::always_inline]] inline bool PredictBlock(const SVACDecSliceContext& context, s32 block) {
+[[gnu::always_inline]] inline bool PredictBlock(const SVACDecSliceContext& context, s32 block,
+                                                const SVACDecListMotion& motion, const SVACDecRefPicList& list) {
     const SVACDecMBInfo& mb = *context.ptMBInfo;
-    const SVACDecListMotion* motion = &mb.tMotion.atList[0];
-    const SVACDecRefPicList* list = &context.atRefList[0];
-    // A partition of a B macroblock that leaves list 0 unused takes list 1; no block takes both.
-    if (kSize == 8 && motion->as8Ref[block] < 0) [[unlikely]] {
-        motion = &mb.tMotion.atList[1];
-        if (context.atRefList[1].l32Count > 0) list = &context.atRefList[1];
-    }
-    const u8 index = static_cast<u8>(motion->as8Ref[block]);  // none lies beyond every list
-    if (index >= list->l32Count) return false;
-    const SVACDecRefPicEntry &picture = context.tCurPic, &ref = list->atEntry[index];
+    const u8 index = static_cast<u8>(motion.as8Ref[block]);  // kRefUnused lies beyond every list
+    if (index >= list.l32Count) return false;
+    const SVACDecRefPicEntry &picture = context.tCurPic, &ref = list.atEntry[index];
     const SVACDecKernelTable& kernels = SVACDecDspTable;
     const ptrdiff_t stride = picture.l32YStride, chromaStride = picture.l32UVStride;
     const s32 column = block % 2 * 8, row = block / 2 * 8, x = 16 * mb.u16MbX + column, y = 16 * mb.u8MbY + row;
-    SVACDecMv mv = motion->atMv[block];
+    SVACDecMv mv = motion.atMv[block];
 
     // From these limits on a block sees nothing but border, so one further out would look the same.
     constexpr s32 kBefore = 18, kChromaBefore = 8;
@@ -57,6 +51,18 @@ template <s32 kSize>
 
     if (mb.u8WeightFlag) Weight(picture, context.tSliceState.atWeight[index], kSize, luma, u, v);
     return true;
+}
+
+template <s32 kSize>
+[[gnu::always_inline]] inline bool PredictFromList0(const SVACDecSliceContext& context, s32 block) {
+    return PredictBlock<kSize>(context, block, context.ptMBInfo->tMotion.atList[0], context.atRefList[0]);
+}
+
+// Only for a block of a B macroblock that leaves list 0 unused: none takes both. List 0 stands in for an empty list 1.
+[[gnu::cold]] bool PredictFromList1(const SVACDecSliceContext& context, s32 block) {
+    const auto& [list0, list1] = context.ptMBInfo->tMotion.atList;
+    return list0.as8Ref[block] < 0 &&
+           PredictBlock<8>(context, block, list1, context.atRefList[context.atRefList[1].l32Count > 0]);
 }
 
 // The blocks from `first` on are left as holes.
@@ -81,13 +87,13 @@ void AddResidual(const SVACDecSliceContext& context) {
 }  // namespace
 
 void SVACDecReconInter16x16(SVACDecSliceContext& context) {
-    if (!PredictBlock<16>(context, 0)) return GiveUp(context, 0);
+    if (!PredictFromList0<16>(context, 0)) return GiveUp(context, 0);
     AddResidual(context);
 }
 
 void SVACDecReconInter8x8(SVACDecSliceContext& context) {
     for (s32 block = 0; block < 4; ++block)
-        if (!PredictBlock<8>(context, block)) return GiveUp(context, block);
+        if (!PredictFromList0<8>(context, block) && !PredictFromList1(context, block)) return GiveUp(context, block);
     AddResidual(context);
 }
 

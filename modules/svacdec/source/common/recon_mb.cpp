@@ -3,6 +3,8 @@
 namespace orv::svacdec {
 namespace {
 
+constexpr u32 kPartitionedTypes = 1 << kMb16x8 | 1 << kMb8x16 | 1 << kMbP8x8;
+
 // Fetches a share of the cache lines that the macroblocks to the right will need at this place of a picture: it was
 // last touched long ago or by another processor. Always inlined, or the compiler takes the call for one without effect.
 [[gnu::always_inline]] inline void Prefetch(const SVACDecRefPicEntry& picture, s32 x, s32 y, s32 share) {
@@ -46,11 +48,11 @@ void SVACDecReconMBRoi(SVACDecSliceContext& context) {
     // The types that only B slices have are not predicted.
     if (mb.s8MbType <= kMb16x16) {
         SVACDecReconInter16x16(context);
-    } else if (mb.s8MbType == kMb16x8 || mb.s8MbType == kMb8x16 || mb.s8MbType == kMbP8x8) {
-        SVACDecReconInter8x8(context);
     } else if (IsIntra(mb.s8MbType)) {
         (mb.s8MbType == kMbIntra4x4 ? SVACDecReconIntra4x4 : SVACDecReconIntra8x8)(context);
         ValidMapSetIntra16x16(picture.tValidMap, x, y);
+    } else if (kPartitionedTypes >> mb.s8MbType & 1) {
+        SVACDecReconInter8x8(context);
     }
     SVACDecDspTable.SVACDecSaveMBNeighbour(context);
     if (!context.tSliceState.u8DeblockDisable) SVACDecDspTable.SVACDecDeblockMB(context);

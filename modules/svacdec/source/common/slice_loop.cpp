@@ -18,9 +18,6 @@ constexpr u8 kProfileWithoutMotionField = 17;
 // Motion compensation reads at most this many lines below the block that a vector points at.
 constexpr s32 kFilterLines = 4;
 
-// B macroblocks read the motion of a reference while they are parsed, so they wait before their vectors are known.
-constexpr s32 kBReachLines = 256;
-
 void ReconstructBatch(SVACDecSliceContext& context, MbKernel* reconstruct) {
     const s32 count = context.l32BatchIndex;
     if (count > 0 && context.tSliceState.u8SliceType != kSliceI)
@@ -42,7 +39,6 @@ bool SVACDecIsSliceEnd(const SVACDecSliceContext& context) {
 
 // Parses the current macroblock into the batch.
 u32 ParseMacroblock(SVACDecSliceContext& context) {
-    if (context.tSliceState.u8SliceType == kSliceB) SVACDecWaitRefRows(context, 16 * context.l32MbY + kBReachLines);
     SVACDecPrepareMacroblock(context);
     if (const u32 error = SVACDecDspTable.SVACDecDecodeMB(context)) return error;
     if (context.tReader.Overrun()) return kErrors["ERR_VID_SVACDEC_MB_NUMBER"];
@@ -59,6 +55,8 @@ u32 ParseMacroblock(SVACDecSliceContext& context) {
 }
 
 u32 DecodeMacroblocks(SVACDecSliceContext& context, MbKernel* advance, MbKernel* reconstruct) {
+    // B macroblocks read the motion of a reference while they are parsed, and nothing notes how far they reach.
+    if (context.tSliceState.u8SliceType == kSliceB) SVACDecWaitRefRows(context, context.tCurPic.l32Height);
     u32 error = 0;
     for (; !error && !SVACDecIsSliceEnd(context); advance(context)) {
         error = ParseMacroblock(context);
