@@ -168,6 +168,58 @@ TEST(MpegEncoders, DropPicturesForTheFrameRateAndTheBitRate) {
     }
 }
 
+// What grows while an encoder runs.
+struct Counters {
+    mpegenc::PictureCounter& pictures;
+    s64& debt;
+    s32 qp;  // of the last picture, or the next
+};
+
+Counters CountersOf(const EncoderInsides* insides, void* handle) {
+    if (insides == &kMpeg4Insides) {
+        auto& encoder = *static_cast<mpeg4enc::Mp4EncHandle*>(handle);
+        return {encoder.counter, encoder.rc.excessBytes, encoder.rc.qp};
+    }
+    if (insides == &kH263Insides) {
+        auto& encoder = *static_cast<h263enc::H263EncHandle*>(handle);
+        return {encoder.counter, encoder.rc.fullness, encoder.rc.pictureQp};
+    }
+    auto& encoder = *static_cast<mpeg2enc::Mpeg2EncHandle*>(handle);
+    return {encoder.counter, encoder.rc.excess, encoder.rc.qp};
+}
+
+TEST(MpegEncoders, CountPicturesBeyond32Bits) {
+    constexpr s64 kCycle = 25 * 6;  // of MPEG-4's time stamps, and of the refresh of six macroblocks
+    for (const EncoderInsides* insides : kAll) {
+        VidEncParam param = Record(*insides, 48, 32);
+        param.tCodec.l32KeyInterval = 7;
+        Recorder young(*insides, param), old(*insides, param);
+        young.EncodeMany(Scene::kMoving, 5 * kCycle);
+        old.EncodeMany(Scene::kMoving, kCycle);
+        for (const s64 limit : {s64{1} << 31, s64{1} << 32}) {
+            mpegenc::PictureCounter& counter = CountersOf(insides, old.codec.handle).pictures;
+            const s64 skipped = (limit - counter.delivered) / kCycle * kCycle;
+            counter.delivered += skipped;
+            counter.lastKey += skipped;
+            old.EncodeMany(Scene::kMoving, 2 * kCycle);
+        }
+        EXPECT_TRUE(old.pictures == young.pictures) << insides->module->name;
+    }
+}
+
+TEST(MpegEncoders, ForgiveWhatAMonthOfNoiseHasOverspent) {
+    for (const EncoderInsides* insides : kAll) {
+        SCOPED_TRACE(insides->module->name);
+        Recorder recorder(*insides, Record(*insides, 48, 32));
+        const auto counters = [&] { return CountersOf(insides, recorder.codec.handle); };
+        counters().debt = s64{1} << 45;
+        recorder.EncodeMany(Scene::kMoving, 25 * 10);
+        EXPECT_GT(counters().qp, 25);
+        recorder.EncodeMany(Scene::kStill, 25 * 120);
+        EXPECT_LT(counters().qp, 15);
+    }
+}
+
 TEST(Mpeg4Encoder, TellsItsToolsAndTakesCommands) {
     Recorder recorder(kMpeg4Insides, Record(kMpeg4Insides, 176, 120));
     const VidEncoderOps& operations = recorder.codec.operations;

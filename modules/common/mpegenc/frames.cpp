@@ -6,25 +6,12 @@
 #include "common/picture/borders.h"
 
 namespace orv::mpegenc {
+namespace {
 
+// A picture of the coded size, one plane right behind the other.
 Planes ContiguousPlanes(u8* picture, const Geometry& geometry) {
     const s32 width = geometry.CodedWidth(), pixels = geometry.CodedPixels();
     return {{picture, width}, {picture + pixels, width / 2}, {picture + pixels * 5 / 4, width / 2}};
-}
-
-void Frames::LayOut(u8* block, const Geometry& geometry) {
-    const s32 stride = geometry.FrameStride(), lumaBytes = geometry.FrameLumaBytes();
-    const auto chroma = [&](u8* plane) { return Samples{plane, stride / 2}.At(kMarginColumns / 2, kMarginRows / 2); };
-    for (Planes* frame : {&reconstruction, &reference}) {
-        frame->y = Samples{block, stride}.At(kMarginColumns, kMarginRows);
-        frame->u = chroma(block + lumaBytes);
-        frame->v = chroma(block + lumaBytes * 5 / 4);
-        block += lumaBytes * 3 / 2;
-    }
-}
-
-void Frames::Swap() {
-    std::swap(reconstruction, reference);
 }
 
 void MemFrameCopy(const Planes& padded, const u8* picture, const Geometry& geometry) {
@@ -35,6 +22,29 @@ void MemFrameCopy(const Planes& padded, const u8* picture, const Geometry& geome
     copy(padded.y, geometry.width, geometry.height);
     copy(padded.u, geometry.width / 2, geometry.height / 2);
     copy(padded.v, geometry.width / 2, geometry.height / 2);
+}
+
+}  // namespace
+
+void Frames::LayOut(const Geometry& geometry) {
+    u8* next = block;
+    const s32 stride = geometry.FrameStride(), lumaBytes = geometry.FrameLumaBytes();
+    const auto chroma = [&](u8* plane) { return Samples{plane, stride / 2}.At(kMarginColumns / 2, kMarginRows / 2); };
+    for (Planes* frame : {&reconstruction, &reference}) {
+        frame->y = Samples{next, stride}.At(kMarginColumns, kMarginRows);
+        frame->u = chroma(next + lumaBytes);
+        frame->v = chroma(next + lumaBytes * 5 / 4);
+        next += lumaBytes * 3 / 2;
+    }
+}
+
+void Frames::TakeSource(u8* picture, const Geometry& geometry) {
+    source = ContiguousPlanes(paddedCopy ? paddedCopy : picture, geometry);
+    if (paddedCopy) MemFrameCopy(source, picture, geometry);
+}
+
+void Frames::Swap() {
+    std::swap(reconstruction, reference);
 }
 
 void MP4EncPictureExtendBorder(const Planes& frame, const Geometry& geometry) {

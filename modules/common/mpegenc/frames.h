@@ -12,6 +12,9 @@ constexpr s32 kMarginColumns = 32, kMarginRows = 16;  // of luma; chroma has hal
 struct Geometry {
     s32 width, height;
 
+    constexpr bool IsWithin(s32 mostWidth, s32 mostHeight) const {
+        return width > 0 && width <= mostWidth && height > 0 && height <= mostHeight;
+    }
     constexpr s32 MbColumns() const { return (width + 15) / 16; }
     constexpr s32 MbRows() const { return (height + 15) / 16; }
     constexpr s32 Macroblocks() const { return MbColumns() * MbRows(); }
@@ -23,6 +26,8 @@ struct Geometry {
     constexpr s32 FrameStride() const { return CodedWidth() + 2 * kMarginColumns; }
     constexpr s32 FrameLumaBytes() const { return FrameStride() * (CodedHeight() + 2 * kMarginRows); }
     constexpr s32 TwoFramesBytes() const { return 3 * FrameLumaBytes(); }
+    // What the pictures count in the memory that is promised to hosts.
+    constexpr s32 PromisedBytes() const { return TwoFramesBytes() + (IsPadded() ? PaddedCopyBytes() + 16 : 0); }
 };
 
 // Samples to be read, or written.
@@ -45,16 +50,16 @@ struct Planes {
     Samples Block(s32 block) const { return block < 4 ? y.Quarter(block) : block == 4 ? u : v; }
 };
 
-// A picture of the coded size, one plane right behind the other.
-Planes ContiguousPlanes(u8* picture, const Geometry& geometry);
-
 struct Frames {
+    u8* block;       // of TwoFramesBytes
+    u8* paddedCopy;  // of PaddedCopyBytes, only when the size is no multiple of 16
     Planes source;
     Planes reconstruction;  // of the picture being coded
     Planes reference;       // the reconstruction of the last picture that was delivered
 
-    // The block has TwoFramesBytes.
-    void LayOut(u8* block, const Geometry& geometry);
+    void LayOut(const Geometry& geometry);
+    // The host's picture is coded where it lies, or in the top left corner of the padded copy.
+    void TakeSource(u8* picture, const Geometry& geometry);
     void Swap();
 };
 
@@ -70,9 +75,6 @@ struct MacroblockPlace {
           reconstruction(frames.reconstruction.Macroblock(x, y)),
           reference(frames.reference.Macroblock(x, y)) {}
 };
-
-// Copies a contiguous picture of the host's size into the top left corner of one of the coded size.
-void MemFrameCopy(const Planes& padded, const u8* picture, const Geometry& geometry);
 
 // Fills a frame's margins from the edges of its coded size.
 void MP4EncPictureExtendBorder(const Planes& frame, const Geometry& geometry);

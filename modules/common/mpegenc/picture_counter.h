@@ -13,8 +13,12 @@ struct PictureCounter {
     s64 lastKey;
     s32 keyInterval;
 
-    bool IsKeyDue() const { return (delivered - lastKey) % keyInterval == 0; }
-    void StartKeyPicture() { lastKey = delivered; }
+    // Whether the next picture is a key picture. If so, the interval counts from it.
+    bool ChooseKey(bool forced) {
+        const bool key = forced || (delivered - lastKey) % keyInterval == 0;
+        if (key) lastKey = delivered;
+        return key;
+    }
 };
 
 // The macroblocks that a P picture of H.263 or MPEG-4 codes intra in any case: the next 66th of the picture.

@@ -1,4 +1,4 @@
-// What the rate controls of H.263 and MPEG-4 have in common: the dropping of pictures and a memory of the last ones.
+// The dropping of pictures, and a memory of the last ones that were coded.
 #pragma once
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // What a host asks of the rate controls of H.263 and MPEG-4.
 #pragma once
 
-#include "common/base/types.h"
+#include "common/mpegenc/frames.h"
 #include "orvcodec/orvcodec.h"
 
 namespace orv::mpegenc {
@@ -15,16 +15,21 @@ struct RateLimits {
         return {codec.l32BitRateMin, codec.l32BitRate, codec.l32FrameRateMin,
                 codec.l32FrameRate,  codec.l32QpMin,   codec.l32QpMax};
     }
-    void Report(VidEncCodecPart& codec) const {
-        codec.l32BitRateMin = lowerBitRate;
-        codec.l32BitRate = upperBitRate;
-        codec.l32FrameRateMin = lowerFrameRate;
-        codec.l32FrameRate = upperFrameRate;
-        codec.l32QpMin = minQp;
-        codec.l32QpMax = maxQp;
-    }
     bool operator==(const RateLimits&) const = default;
 };
+
+// The part of GetStatus that is the same in both.
+inline void ReportStatus(VidEncCodecPart& codec, const RateLimits& limits, const Geometry& geometry, s32 keyInterval) {
+    codec.l32Width = geometry.CodedWidth();
+    codec.l32Height = geometry.CodedHeight();
+    codec.l32KeyInterval = keyInterval;
+    codec.l32BitRateMin = limits.lowerBitRate;
+    codec.l32BitRate = limits.upperBitRate;
+    codec.l32FrameRateMin = limits.lowerFrameRate;
+    codec.l32FrameRate = limits.upperFrameRate;
+    codec.l32QpMin = limits.minQp;
+    codec.l32QpMax = limits.maxQp;
+}
 
 constexpr bool HasQpRange(const VidEncCodecPart& codec) {
     return codec.l32QpMin >= 1 && codec.l32QpMin <= codec.l32QpMax && codec.l32QpMax <= 31;

@@ -4,6 +4,7 @@
 #include "common/bits/bit_writer.h"
 #include "common/mpegenc/motion.h"
 #include "common/mpegenc/picture_counter.h"
+#include "common/mpegenc/tools.h"
 #include "h263enc/include/rate_control.h"
 #include "runtime/include/video_manager.h"
 
@@ -11,7 +12,6 @@ namespace orv::h263enc {
 
 using namespace mpegenc;
 
-constexpr u32 kHalfSampleTool = 4;
 constexpr u32 kCustomFormat = 6;  // 1 to 5 are the standard ones
 enum PacketMode : s32 { PACKETS_RFC_2190, PACKETS_PIECES };
 
@@ -49,8 +49,6 @@ struct H263EncHandle {
     Geometry geometry;
     H263EncPicHeader header;
     s32 gobRows;
-    u8* frameBlock;
-    u8* workPicture;  // only when the size is no multiple of 16
     Frames frames;
     u32 toolWord, tools;
     bool raw;

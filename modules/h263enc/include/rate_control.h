@@ -3,8 +3,7 @@
 #pragma once
 
 #include "common/mpegenc/frames.h"
-#include "common/mpegenc/rate_history.h"
-#include "common/mpegenc/rate_limits.h"
+#include "common/mpegenc/pacing.h"
 
 namespace orv::h263enc {
 
@@ -12,19 +11,14 @@ namespace orv::h263enc {
 constexpr s32 kIntraRowComplexity = 1024;
 constexpr s32 kMaxRows = 72;
 
-struct H263EncRateControl {
-    mpegenc::RateLimits limits;  // the frame rates are cut to a byte
+// The frame rates of the limits are cut to a byte.
+struct H263EncRateControl : mpegenc::Pacing {
     s32 captureRate;
     bool television;  // captured at 25 or 30; any other source gets wide swings of the quantiser and spare bits
     s32 rows;
 
-    s32 inputRate, frameRate;
     bool dropsPictures;
-    mpegenc::FrameSchedule schedule;
-    mpegenc::PictureHistory history;
     bool variable;
-    s32 bitRate, highBitRate;
-    s64 overloadThreshold;  // 100 times the bits of a second at which the frame rate may drop
     s32 averageBits, pictureTarget;
     s64 fullness;
 

@@ -31,7 +31,6 @@ struct SliceContext {
 struct Mpeg2EncHandle {
     VideoManager* manager;
     Geometry geometry;
-    u8* frameBlock;
     Frames frames;  // their margins are looked at, but never chosen
     bool halfSamples;
     PictureCounter counter;

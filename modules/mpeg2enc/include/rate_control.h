@@ -6,7 +6,7 @@
 namespace orv::mpeg2enc {
 
 struct Mpeg2EncRateControl {
-    s32 frameRate, minQp, maxQp;
+    s32 bitRate, frameRate, minQp, maxQp;
     s64 averageBits, pictureTarget;
     s64 excess;  // spent above the average
     s32 qp;

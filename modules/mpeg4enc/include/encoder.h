@@ -4,14 +4,13 @@
 #include "common/bits/bit_writer.h"
 #include "common/mpegenc/motion.h"
 #include "common/mpegenc/picture_counter.h"
+#include "common/mpegenc/tools.h"
 #include "mpeg4enc/include/rate_control.h"
 #include "runtime/include/video_manager.h"
 
 namespace orv::mpeg4enc {
 
 using namespace mpegenc;
-
-enum Tools : u32 { TOOL_FOUR_VECTORS = 1, TOOL_HALF_SAMPLE_BLOCKS = 2, TOOL_HALF_SAMPLE = 4 };
 
 using BlockVectors = std::array<MotionVector, 4>;
 
@@ -39,8 +38,6 @@ struct Mp4EncMbInfo {
 struct Mp4EncHandle {
     VideoManager* manager;
     Geometry geometry;
-    u8* frameBlock;
-    u8* paddedCopy;  // only when the size is no multiple of 16
     Frames frames;
     u32 tools;
     bool userData;

@@ -1,24 +1,14 @@
 // One quantiser a picture, the dropping of pictures, and the frame rate and bit rate between the host's limits.
 #pragma once
 
-#include "common/mpegenc/rate_history.h"
-#include "common/mpegenc/rate_limits.h"
+#include "common/mpegenc/pacing.h"
 
 namespace orv::mpeg4enc {
 
-using mpegenc::RateLimits;
-
-struct Mp4RcState {
-    RateLimits limits;  // a change of any of them starts the control anew
-    s32 captureRate;
+// A change of any of the limits starts the control anew.
+struct Mp4RcState : mpegenc::Pacing {
     bool ignoreKeySize;  // I pictures stay out of the model
-
-    s32 frameRate;
-    s32 bitRate;  // now, from lowBitRate to highBitRate
-    s32 lowBitRate, highBitRate;
-    s64 overloadThreshold;  // 100 times the bits of a second at which the frame rate may drop
-    mpegenc::FrameSchedule schedule;
-    mpegenc::PictureHistory history;
+    s32 lowBitRate;
     bool refused;  // the last picture was too large
 
     s32 qp;

@@ -79,7 +79,7 @@ Match SearchMacroblock(H263EncHandle& encoder, const MacroblockPlace& place) {
     const MotionVector guess = place.row == 0 ? left : encoder.geometry.MbColumns() == 1 ? above[0] : median;
 
     Match match = PMVSearch(encoder, place, guess);
-    if (encoder.tools & kHalfSampleTool) RefineToHalfSamples(encoder, place.source.y, guess, match);
+    if (encoder.tools & TOOL_HALF_SAMPLE) RefineToHalfSamples(encoder, place.source.y, guess, match);
     KeepInPicture(encoder.geometry, place, match);
     return match;
 }

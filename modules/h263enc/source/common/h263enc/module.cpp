@@ -15,7 +15,7 @@ constexpr u8 kPaddingSample = 22;
 
 // What a picture header can tell.
 bool IsCodable(const Geometry& geometry) {
-    return geometry.width > 0 && geometry.width <= 2048 && geometry.height > 0 && geometry.height <= 16 * kMaxRows;
+    return geometry.IsWithin(2048, 16 * kMaxRows);
 }
 
 u32 SourceFormat(const Geometry& geometry) {
@@ -29,10 +29,10 @@ u32 SourceFormat(const Geometry& geometry) {
 // Answers the code of the first block that could not be had.
 u32 PlanBuffers(MemoryPlan& plan, H263EncHandle& encoder) {
     const Geometry& geometry = encoder.geometry;
-    plan.Block(encoder.frameBlock, geometry.TwoFramesBytes());
+    plan.Block(encoder.frames.block, geometry.TwoFramesBytes());
     plan.Block(encoder.vectors.columns, geometry.MbColumns() + 1);
     if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_REF_REC"];
-    if (geometry.IsPadded()) plan.Block(encoder.workPicture, geometry.PaddedCopyBytes());
+    if (geometry.IsPadded()) plan.Block(encoder.frames.paddedCopy, geometry.PaddedCopyBytes());
     if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_RESIZE_PIC"];
     plan.Block(encoder.rtpInfo, geometry.Macroblocks());
     return plan.Failed() ? kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_RTP_INFO"] : 0;
@@ -58,16 +58,8 @@ u32 CheckParam(const VidEncCodecPart& codec) {
 }
 
 u32 ApplyProfile(H263EncHandle& encoder, u32 word) {
-    constexpr u32 kFastestQuality = 0x100, kDefaultQuality = 0x200, kBetterQualities = 0xE00;
     encoder.toolWord = word;
-    if (word == 0) word = kDefaultQuality;
-    if (word < kFastestQuality || (word & kFastestQuality))
-        encoder.tools = word;
-    else if (word & kBetterQualities)
-        encoder.tools = word | kHalfSampleTool;
-    else
-        return kErrors["ERR_VID_H263ENC_QUALITY_LEVEL"];
-    return 0;
+    return ChooseTools(word ? word : QUALITY_FAST, encoder.tools) ? 0 : kErrors["ERR_VID_H263ENC_QUALITY_LEVEL"];
 }
 
 void Configure(H263EncHandle& encoder, const VidEncCodecPart& codec) {
@@ -80,8 +72,8 @@ void Configure(H263EncHandle& encoder, const VidEncCodecPart& codec) {
     encoder.header.pwi = static_cast<u32>((geometry.width + 3) / 4 - 1);
     encoder.header.phi = static_cast<u32>((geometry.height + 3) / 4);
     encoder.gobRows = geometry.CodedHeight() <= 400 ? 1 : geometry.CodedHeight() <= 800 ? 2 : 4;
-    encoder.frames.LayOut(encoder.frameBlock, geometry);
-    if (encoder.workPicture) std::fill_n(encoder.workPicture, geometry.PaddedCopyBytes(), kPaddingSample);
+    encoder.frames.LayOut(geometry);
+    if (encoder.frames.paddedCopy) std::fill_n(encoder.frames.paddedCopy, geometry.PaddedCopyBytes(), kPaddingSample);
     H263RateControlChange(encoder.rc, codec, geometry);
 }
 
@@ -121,11 +113,10 @@ u32 H263EncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
 
 void TakePicture(H263EncHandle& encoder, u8* picture) {
     const Geometry& geometry = encoder.geometry;
-    const Planes& source = encoder.frames.source =
-        ContiguousPlanes(encoder.workPicture ? encoder.workPicture : picture, geometry);
-    if (encoder.workPicture) MemFrameCopy(source, picture, geometry);
+    encoder.frames.TakeSource(picture, geometry);
     if (geometry.height != 600 || geometry.width == 1) return;  // a single column has no chroma
     // Receivers know such pictures as 608 rows high: luma and U go on with what lies behind them.
+    const Planes& source = encoder.frames.source;
     const s32 width = geometry.width, lumaBytes = 600 * width, chromaBytes = 300 * (width / 2);
     std::memcpy(source.y.At(0, 600).first, picture + lumaBytes, static_cast<size_t>(8 * width));
     CopyPlane(picture + lumaBytes + chromaBytes, width / 2, source.u.At(0, 300).first, source.u.stride, width / 2, 4);
@@ -135,12 +126,10 @@ void TakePicture(H263EncHandle& encoder, u8* picture) {
 s32 EncodePicture(H263EncHandle& encoder, u8* stream, VidH263Packets& packets) {
     encoder.writer = BitWriter(stream, VID_H263_MAX_BYTES);
     WritePictHeader_c(encoder);
-    if (encoder.key) {
-        encoder.counter.StartKeyPicture();
+    if (encoder.key)
         H263EncodeIFrame(encoder);
-    } else {
+    else
         H263EncodePFrame(encoder);
-    }
     const s32 bytes = static_cast<s32>(encoder.writer.Flush());
     if (encoder.writer.Overflow()) return 0;
     if (encoder.raw) return bytes;
@@ -161,7 +150,7 @@ u32 H263EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     std::memset(output->pu8Stream, 0, packetBytes);
     output->l32Bytes = 0;
 
-    encoder.key = input->l32ForceKey != 0 || encoder.counter.IsKeyDue();
+    encoder.key = encoder.counter.ChooseKey(input->l32ForceKey != 0);
     if (H263RateControlBeforePicture(encoder.rc, encoder.key)) {
         output->l32PictureType = VID_PICTURE_NONE;
         return 0;
@@ -207,12 +196,9 @@ u32 H263EncoderGetStatus(void* handle, VidEncParam* param) {
     if (!handle || !param) return kErrors["ERR_VID_H263ENC_GETSTATUS_HANDLE"];
     const H263EncHandle& encoder = *static_cast<const H263EncHandle*>(handle);
     VidEncCodecPart& codec = param->tCodec;
-    encoder.rc.limits.Report(codec);
     codec.u32CodecId = VID_CODEC_H263;
     codec.l32ToolFlags = static_cast<s32>(encoder.toolWord);
-    codec.l32Width = encoder.geometry.CodedWidth();
-    codec.l32Height = encoder.geometry.CodedHeight();
-    codec.l32KeyInterval = encoder.counter.keyInterval;
+    ReportStatus(codec, encoder.rc.limits, encoder.geometry, encoder.counter.keyInterval);
     return 0;
 }
 
@@ -231,8 +217,7 @@ u32 H263EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     H263EncHandle sized = {}, *none = nullptr;
     const Geometry& geometry = sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
     if (!IsCodable(geometry)) return 0;  // Open tells why
-    *bytes += geometry.TwoFramesBytes() + 4 * geometry.MbRows() + 8 * geometry.Macroblocks() +
-              (geometry.IsPadded() ? geometry.PaddedCopyBytes() + 16 : 0);
+    *bytes += geometry.PromisedBytes() + 4 * geometry.MbRows() + 8 * geometry.Macroblocks();
     MemoryPlan plan = MemoryPlan::Counting();
     plan.Block(none, 1);
     PlanBuffers(plan, sized);

@@ -3,28 +3,17 @@
 #include <bit>
 #include <numeric>
 
+#include "common/base/bit_debt.h"
+
 namespace orv::h263enc {
 namespace {
 
+using mpegenc::LastSecond;
 using mpegenc::PictureHistory;
 using mpegenc::RateLimits;
 
 // The capture rate of a computer's screen, which stands still for long and then changes all at once.
 constexpr s32 kScreenRate = 31;
-
-// Beyond the input rate, the bits would be shared among pictures that never come.
-s32 HighestFrameRate(const H263EncRateControl& rc) {
-    return std::min(rc.limits.upperFrameRate, rc.inputRate);
-}
-
-// 2 Mbit/s at 704x576, or as much for each pixel, are good for every captured picture.
-s32 FirstFrameRate(const H263EncRateControl& rc, const VidEncCodecPart& codec, s32 codedPixels) {
-    const s32 highest = std::min(codec.l32FrameRate, rc.inputRate);
-    if (rc.limits.lowerFrameRate == rc.limits.upperFrameRate) return highest;
-    const s64 scaledBitRate = std::min<s64>(s64{codec.l32BitRate} * (704 * 576) / codedPixels, 2000000);
-    const s64 affordable = (scaledBitRate * rc.inputRate + 1000000) / 2000000;
-    return static_cast<s32>(std::min<s64>(std::max<s64>(affordable, codec.l32FrameRateMin), highest));
-}
 
 void SetBitRates(H263EncRateControl& rc, bool ample) {
     const s64 upper = rc.limits.upperBitRate, lower = rc.limits.lowerBitRate;
@@ -53,9 +42,8 @@ s64 ShareOf(s64 bits, s64 complexity, s64 total) {
     return shift < 0 ? big * small / total : small * ((big << shift) / total) >> shift;
 }
 
-// Saves bits while the pictures are fine anyway, and spends all again as soon as they are not.
 void AdaptBitRate(H263EncRateControl& rc) {
-    if (rc.frameRate < HighestFrameRate(rc) && rc.bitRate < rc.highBitRate) {
+    if (rc.frameRate < rc.HighestFrameRate() && rc.bitRate < rc.highBitRate) {
         rc.bitRate = rc.highBitRate;
         return;
     }
@@ -63,34 +51,28 @@ void AdaptBitRate(H263EncRateControl& rc) {
         rc.bitRate = std::max(bitRate, 1);
         rc.averageBits = bitRate / rc.frameRate;
     };
-    const s32 lower = rc.limits.lowerBitRate, coarse = rc.history.CountCoarse(rc.frameRate);
-    if (rc.bitRate < rc.highBitRate && coarse > 0) moveTo(rc.highBitRate);
-    if (lower < rc.bitRate && coarse <= 1 && rc.history.Back(0).qp <= PictureHistory::kFineQp)
+    const s32 lower = rc.limits.lowerBitRate;
+    if (rc.bitRate < rc.highBitRate && rc.WasCoarse()) moveTo(rc.highBitRate);
+    if (lower < rc.bitRate && rc.CanSaveBits())
         moveTo(std::max(lower, rc.bitRate - ((rc.limits.upperBitRate - lower) >> 4)));
 }
 
-s32 LoweredFrameRate(const H263EncRateControl& rc, const PictureHistory::Summary& second) {
+s32 LoweredFrameRate(const H263EncRateControl& rc, const LastSecond& second) {
     const s32 rate = rc.frameRate;
-    if (100 * second.bits <= rc.overloadThreshold || rate <= std::max(rc.limits.lowerFrameRate, 1)) return rate;
-    const s64 peakPercent = 100 * second.largest / rc.bitRate;
-    const s64 excessPercent = 100 * (second.bits - rc.bitRate) / rc.bitRate;
+    if (!second.overloaded) return rate;
     if (rc.captureRate == kScreenRate) {
-        if (peakPercent >= 80) return 1;
+        if (second.peakPercent >= 80) return 1;
     } else {
         const s32 large = rc.history.Count(rate, [&rc](const auto& picture) { return picture.bits > rc.averageBits; });
         if (large < std::min(2, rate - rate / 2) || rc.history.Back(0).qp < rc.limits.maxQp - 1) return rate;
     }
-    return excessPercent >= 15 || peakPercent >= 20 ? rate - 1 : rate;
+    return second.excessPercent >= 15 || second.peakPercent >= 20 ? rate - 1 : rate;
 }
 
 void H263RcModifyFrameRate(H263EncRateControl& rc) {
-    const PictureHistory::Summary second = rc.history.Summarise(rc.frameRate, rc.limits.maxQp - 4);
-    const bool room = !second.gettingCoarser && rc.frameRate < HighestFrameRate(rc) && second.bits < rc.bitRate;
-    const s32 rate = room ? rc.frameRate + 1 : LoweredFrameRate(rc, second);
-    if (rate == rc.frameRate) return;
-    rc.schedule.Restart(rc.inputRate, rate, rate < rc.frameRate);
-    rc.frameRate = rate;
-    rc.averageBits = rc.bitRate / rate;
+    const LastSecond second = rc.MeasureLastSecond();
+    if (rc.ChangeFrameRate(second.hasRoom ? rc.frameRate + 1 : LoweredFrameRate(rc, second)))
+        rc.averageBits = rc.bitRate / rc.frameRate;
 }
 
 // How many steps of the quantiser lie between two sizes.
@@ -115,9 +97,7 @@ void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec,
 
     rc.inputRate = television ? codec.l32CaptureRate : codec.l32FrameRate;
     rc.dropsPictures = codec.l32FrameRateMin < rc.inputRate;
-    rc.frameRate = FirstFrameRate(rc, codec, geometry.CodedPixels());
-    rc.schedule.Restart(rc.inputRate, rc.frameRate);
-    rc.history.Restart();
+    rc.Start(RateLimits::Of(codec), geometry.CodedPixels(), 704 * 576);
 
     const s64 pixelRate = s64{geometry.CodedPixels()} * codec.l32FrameRate;
     const bool ample = s64{codec.l32BitRate} * 100 / pixelRate >= 18;  // 0.18 bits a pixel
@@ -171,7 +151,7 @@ void H263RateControlAfterPicture(H263EncRateControl& rc, s32 bits, bool key, s64
     if (!key)
         rc.nextQp +=
             bits > rc.pictureTarget ? StepsBetween(bits, rc.pictureTarget) : -StepsBetween(rc.pictureTarget, bits);
-    rc.fullness = std::max<s64>(0, rc.fullness + bits - rc.averageBits);
+    rc.fullness = Clip3<s64>(0, LargestDebt(rc.limits.upperBitRate), rc.fullness + bits - rc.averageBits);
     rc.pictureTarget =
         static_cast<s32>(std::max<s64>({1, rc.averageBits / 10, rc.averageBits - rc.fullness / rc.frameRate}));
 }

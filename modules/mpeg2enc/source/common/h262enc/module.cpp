@@ -13,10 +13,6 @@ namespace {
 constexpr u32 kNullPointer = kErrors["ERR_VID_MPEG2ENC_INPUT_POINT"];
 constexpr s32 kWholeSamplesOnly = 0x200;  // of the tool flags, when no other is set
 
-bool IsWithinLimits(const Geometry& geometry) {
-    return std::min(geometry.width, geometry.height) > 0 && std::max(geometry.width, geometry.height) <= kMaxSize;
-}
-
 // All that the encoder reads of a host's record.
 struct Mpeg2EncOpenParam {
     Geometry geometry;
@@ -53,14 +49,14 @@ u32 Mpeg2EncClose(void* handle) {
     if (!handle) return kNullPointer;
     auto* encoder = static_cast<Mpeg2EncHandle*>(handle);
     MemoryPlan plan = MemoryPlan::Releasing(encoder->manager);
-    plan.Block(encoder->frameBlock, encoder->geometry.TwoFramesBytes());
+    plan.Block(encoder->frames.block, encoder->geometry.TwoFramesBytes());
     plan.Block(encoder, 1);
     return 0;
 }
 
 u32 Mpeg2EncCreate(void** handle, const Mpeg2EncOpenParam& param, VideoManager* manager) {
     const Geometry& geometry = param.geometry;
-    if (!IsWithinLimits(geometry) || geometry.IsPadded()) return kErrors["ERR_VID_MPEG2ENC_WIDTH_HEIGHT"];
+    if (!geometry.IsWithin(kMaxSize, kMaxSize) || geometry.IsPadded()) return kErrors["ERR_VID_MPEG2ENC_WIDTH_HEIGHT"];
     if (param.keyInterval <= 0) return kErrors["ERR_VID_MPEG2ENC_GOBLEN"];
     if (const u32 error = CheckRates(param)) return error;
 
@@ -70,13 +66,13 @@ u32 Mpeg2EncCreate(void** handle, const Mpeg2EncOpenParam& param, VideoManager* 
     if (encoder) {
         encoder->manager = manager;
         encoder->geometry = geometry;
-        plan.Block(encoder->frameBlock, geometry.TwoFramesBytes());
+        plan.Block(encoder->frames.block, geometry.TwoFramesBytes());
     }
     if (plan.Failed()) {
         Mpeg2EncClose(encoder);
         return kErrors["ERR_VID_MPEG2ENC_MEMMALLOC"];
     }
-    encoder->frames.LayOut(encoder->frameBlock, geometry);
+    encoder->frames.LayOut(geometry);
     encoder->halfSamples = param.halfSamples;
     Mpeg2EncApplyParams(*encoder, param);
     Mpeg2EncGlobalInit();
@@ -92,7 +88,6 @@ u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager)
 void Mpeg2EncEncodePicture(Mpeg2EncHandle& encoder) {
     Mpeg2EncRcClampQP(encoder.rc);
     if (encoder.key) {
-        encoder.counter.StartKeyPicture();
         Mpeg2EncWriteSequenceHeader(encoder.writer, encoder.geometry);
         Mpeg2EncWriteGOPHeader(encoder.writer);
     }
@@ -108,8 +103,8 @@ void Mpeg2EncEncodePicture(Mpeg2EncHandle& encoder) {
 u32 Mpeg2EncProcess(void* handle, const VidEncInput* input, VidEncOutput* output) {
     if (!handle || !input || !output || !input->pu8Picture || !output->pu8Stream) return kNullPointer;
     Mpeg2EncHandle& encoder = *static_cast<Mpeg2EncHandle*>(handle);
-    encoder.key = input->l32ForceKey != 0 || encoder.counter.IsKeyDue();
-    encoder.frames.source = ContiguousPlanes(input->pu8Picture, encoder.geometry);
+    encoder.key = encoder.counter.ChooseKey(input->l32ForceKey != 0);
+    encoder.frames.TakeSource(input->pu8Picture, encoder.geometry);
     encoder.writer = BitWriter(output->pu8Stream, VID_MPEG2_MAX_BYTES);
     Mpeg2EncEncodePicture(encoder);
     const s64 bytes = encoder.writer.Flush();
@@ -158,7 +153,7 @@ u32 Mpeg2EncGetMemSize(const VidEncParam* param, s32* bytes) {
     constexpr s32 kPromisedRecordBytes = 11864;
     static_assert(sizeof(Mpeg2EncHandle) + 2 * 16 <= kPromisedRecordBytes);  // with the alignment of both blocks
     const Geometry geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
-    *bytes = kPromisedRecordBytes + (IsWithinLimits(geometry) ? geometry.TwoFramesBytes() : 0);
+    *bytes = kPromisedRecordBytes + (geometry.IsWithin(kMaxSize, kMaxSize) ? geometry.TwoFramesBytes() : 0);
     return 0;
 }
 

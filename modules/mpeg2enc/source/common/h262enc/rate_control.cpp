@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "common/base/bit_debt.h"
+
 namespace orv::mpeg2enc {
 namespace {
 
@@ -14,6 +16,7 @@ s32 StepsBetween(s64 larger, s64 smaller) {
 }  // namespace
 
 void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, s32 bitRate, s32 frameRate, s32 minQp, s32 maxQp) {
+    rc.bitRate = bitRate;
     rc.frameRate = frameRate;
     rc.minQp = minQp;
     rc.maxQp = maxQp;
@@ -56,7 +59,7 @@ void Mpeg2EncRcPictureEnd(Mpeg2EncRateControl& rc) {
 
 void Mpeg2EncRcFrameUpdate(Mpeg2EncRateControl& rc, s64 bits) {
     rc.qp += bits > rc.pictureTarget ? StepsBetween(bits, rc.pictureTarget) : -StepsBetween(rc.pictureTarget, bits);
-    rc.excess = std::max<s64>(0, rc.excess + bits - rc.averageBits);
+    rc.excess = Clip3<s64>(0, LargestDebt(rc.bitRate), rc.excess + bits - rc.averageBits);
     const s32 payBackPictures = rc.frameRate / 3;
     rc.pictureTarget = std::max(rc.averageBits - rc.excess / payBackPictures, rc.averageBits / 10);
 }

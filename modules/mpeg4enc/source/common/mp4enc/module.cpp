@@ -12,18 +12,11 @@ namespace orv {
 namespace mpeg4enc {
 namespace {
 
-// The quality levels among the host's tool flags.
-enum Quality : u32 { QUALITY_FASTEST = 0x100, QUALITY_FAST = 0x200, QUALITY_GOOD = 0x400, QUALITY_BEST = 0x800 };
-
-bool IsCodable(const Geometry& geometry) {
-    return geometry.width > 0 && geometry.width <= kMaxSize && geometry.height > 0 && geometry.height <= kMaxSize;
-}
-
 void PlanBuffers(MemoryPlan& plan, Mp4EncHandle& encoder) {
     const Geometry& geometry = encoder.geometry;
     plan.Block(encoder.columns, geometry.MbColumns() + 1);
-    plan.Block(encoder.frameBlock, geometry.TwoFramesBytes());
-    if (geometry.IsPadded()) plan.Block(encoder.paddedCopy, geometry.PaddedCopyBytes());
+    plan.Block(encoder.frames.block, geometry.TwoFramesBytes());
+    if (geometry.IsPadded()) plan.Block(encoder.frames.paddedCopy, geometry.PaddedCopyBytes());
 }
 
 u32 CheckRates(const VidEncCodecPart& codec) {
@@ -46,18 +39,7 @@ u32 ApplyProfile(Mp4EncHandle& encoder, u32 flags) {
         flags = QUALITY_GOOD;
     else if (flags == 0)
         flags = macroblocks <= 2 * kCifMacroblocks ? QUALITY_FAST : QUALITY_FASTEST;
-
-    if (flags < QUALITY_FASTEST || (flags & QUALITY_FASTEST))
-        encoder.tools = flags;
-    else if (flags & QUALITY_FAST)
-        encoder.tools = flags | TOOL_HALF_SAMPLE;
-    else if (flags & QUALITY_GOOD)
-        encoder.tools = flags | TOOL_HALF_SAMPLE | TOOL_FOUR_VECTORS;
-    else if (flags & QUALITY_BEST)
-        encoder.tools = flags | TOOL_HALF_SAMPLE | TOOL_FOUR_VECTORS | TOOL_HALF_SAMPLE_BLOCKS;
-    else
-        return kErrors["ERR_VID_MPEG4ENC_QUALITY_LEVEL"];
-    return 0;
+    return ChooseTools(flags, encoder.tools) ? 0 : kErrors["ERR_VID_MPEG4ENC_QUALITY_LEVEL"];
 }
 
 u32 Mp4vEncoderClose(void* handle) {
@@ -73,7 +55,7 @@ u32 Mp4vEncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
     if (!handle || !param || !manager) return kErrors["ERR_VID_MPEG4ENC_OPEN_INPUT_POINT"];
     const VidEncCodecPart& codec = param->tCodec;
     const Geometry geometry = {codec.l32Width, codec.l32Height};
-    if (!IsCodable(geometry)) return kErrors["ERR_VID_MPEG4ENC_WIDTH_HEIGHT"];
+    if (!geometry.IsWithin(kMaxSize, kMaxSize)) return kErrors["ERR_VID_MPEG4ENC_WIDTH_HEIGHT"];
     if (codec.l32KeyInterval <= 0) return kErrors["ERR_VID_MPEG4ENC_KEY_FRAME"];
     if (const u32 error = CheckRates(codec)) return error;
 
@@ -94,7 +76,7 @@ u32 Mp4vEncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
     encoder->userData = !noUserData || noUserData->l32Value == 0;
     encoder->imageType = codec.l32Interlaced == 1 ? codec.l32InterlaceType : s32{VID_IMAGE_FRAME};
     encoder->counter.keyInterval = codec.l32KeyInterval;
-    encoder->frames.LayOut(encoder->frameBlock, geometry);
+    encoder->frames.LayOut(geometry);
     MP4RateControlChange(encoder->rc, codec, geometry.CodedPixels());
     MP4EncGlobalInit();
     *handle = encoder;
@@ -103,11 +85,9 @@ u32 Mp4vEncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
 
 // Answers the picture's bytes, which may be more than the writer took.
 s64 EncodePicture(Mp4EncHandle& encoder, u8* picture) {
-    encoder.frames.source = ContiguousPlanes(encoder.paddedCopy ? encoder.paddedCopy : picture, encoder.geometry);
-    if (encoder.paddedCopy) MemFrameCopy(encoder.frames.source, picture, encoder.geometry);
+    encoder.frames.TakeSource(picture, encoder.geometry);
     encoder.rounding = encoder.key ? 1 : 1 - encoder.rounding;
     if (encoder.key) {
-        encoder.counter.StartKeyPicture();
         BsWriteVolHdr_c(encoder);
         BsWriteVopHdr_c(encoder);
         MP4EncodeIFrame(encoder);
@@ -122,7 +102,7 @@ u32 Mp4vEncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     if (!handle || !input || !output || !input->pu8Picture || !output->pu8Stream)
         return kErrors["ERR_VID_MPEG4ENC_PROC_INPUT_POINT"];
     Mp4EncHandle& encoder = *static_cast<Mp4EncHandle*>(handle);
-    encoder.key = input->l32ForceKey != 0 || encoder.counter.IsKeyDue();
+    encoder.key = encoder.counter.ChooseKey(input->l32ForceKey != 0);
     output->l32Bytes = 0;
     if (MP4RateControlBeforePicture(encoder.rc, encoder.key)) {
         output->l32PictureType = VID_PICTURE_NONE;
@@ -169,11 +149,8 @@ u32 Mp4vEncoderGetStatus(void* handle, VidEncParam* param) {
     const Mp4EncHandle& encoder = *static_cast<const Mp4EncHandle*>(handle);
     VidEncCodecPart& codec = param->tCodec;
     codec.u32CodecId = VID_CODEC_MPEG4;
-    codec.l32Width = encoder.geometry.CodedWidth();
-    codec.l32Height = encoder.geometry.CodedHeight();
-    codec.l32KeyInterval = encoder.counter.keyInterval;
+    ReportStatus(codec, encoder.rc.limits, encoder.geometry, encoder.counter.keyInterval);
     codec.l32ToolFlags = static_cast<s32>(encoder.tools);
-    encoder.rc.limits.Report(codec);
     return 0;
 }
 
@@ -196,9 +173,8 @@ u32 Mp4vEncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     *bytes = kPromisedRecordBytes;
     Mp4EncHandle sized = {}, *none = nullptr;
     const Geometry& geometry = sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
-    if (!IsCodable(geometry)) return 0;  // Open tells why
-    *bytes +=
-        geometry.CodedWidth() + geometry.TwoFramesBytes() + (geometry.IsPadded() ? geometry.PaddedCopyBytes() + 16 : 0);
+    if (!geometry.IsWithin(kMaxSize, kMaxSize)) return 0;  // Open tells why
+    *bytes += geometry.PromisedBytes() + geometry.CodedWidth();
     MemoryPlan plan = MemoryPlan::Counting();
     plan.Block(none, 1);
     PlanBuffers(plan, sized);

@@ -3,10 +3,13 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "common/base/bit_debt.h"
+
 namespace orv::mpeg4enc {
 namespace {
 
-using mpegenc::PictureHistory;
+using mpegenc::LastSecond;
+using mpegenc::RateLimits;
 
 constexpr s32 kAveragePeriod = 12;
 constexpr float kLeastQuality = 0.06452f;  // 2 / 31
@@ -14,19 +17,6 @@ constexpr s32 kFinestKeyQp = 5;
 
 s32 TargetBytes(const Mp4RcState& rc) {
     return rc.bitRate / rc.frameRate >> 3;
-}
-
-// Beyond the capture rate, the bits would be shared among pictures that never come.
-s32 HighestFrameRate(const Mp4RcState& rc) {
-    return std::min(rc.limits.upperFrameRate, rc.captureRate);
-}
-
-// 2 Mbit/s at 720x576, or as much for each pixel, are good for every captured picture.
-s32 FirstFrameRate(const RateLimits& limits, s32 captureRate, s32 codedPixels) {
-    const s64 scaledBitRate = s64{limits.upperBitRate} * (720 * 576) / codedPixels;
-    const s64 affordable = (scaledBitRate * captureRate + 1000000) / 2000000;
-    return static_cast<s32>(
-        std::min<s64>(std::clamp<s64>(affordable, limits.lowerFrameRate, limits.upperFrameRate), captureRate));
 }
 
 void SetBitRates(Mp4RcState& rc, bool ample) {
@@ -39,35 +29,25 @@ void SetBitRates(Mp4RcState& rc, bool ample) {
                                : std::max(upper * std::max(90, (100 * rc.frameRate - 100) / rc.frameRate), lower * 100);
 }
 
-// Saves bits while the pictures are fine anyway, and spends all again as soon as they are not.
 void AdaptBitRate(Mp4RcState& rc) {
-    const s32 coarse = rc.history.CountCoarse(rc.frameRate);
-    const bool fullRate = rc.frameRate >= HighestFrameRate(rc);
-    if (!fullRate || coarse > 0) rc.bitRate = rc.highBitRate;
-    if (fullRate && coarse <= 1 && rc.qp <= PictureHistory::kFineQp)
+    const bool fullRate = rc.frameRate >= rc.HighestFrameRate();
+    if (!fullRate || rc.WasCoarse()) rc.bitRate = rc.highBitRate;
+    if (fullRate && rc.CanSaveBits())
         rc.bitRate = std::max(rc.lowBitRate, rc.bitRate - ((rc.highBitRate - rc.lowBitRate) >> 4));
 }
 
-s32 LoweredFrameRate(const Mp4RcState& rc, const PictureHistory::Summary& second) {
+s32 LoweredFrameRate(const Mp4RcState& rc, const LastSecond& second) {
     const s32 maxQp = rc.limits.maxQp;
     const bool rising = rc.qp - rc.previousQp >= 3 && rc.qp - rc.history.Back(rc.frameRate - 1).qp >= 15;
-    const bool overloaded = 100 * second.bits > rc.overloadThreshold && (rc.qp >= maxQp - 3 || rising);
-    if (!overloaded || rc.frameRate <= rc.limits.lowerFrameRate) return rc.frameRate;
-
-    const s64 peakPercent = 100 * second.largest / rc.bitRate;
-    const s64 excessPercent = 100 * (second.bits - rc.bitRate) / rc.bitRate;
-    if (excessPercent >= 100 || (excessPercent >= 20 && rc.qp >= maxQp - 1))
+    if (!second.overloaded || (rc.qp < maxQp - 3 && !rising)) return rc.frameRate;
+    if (second.excessPercent >= 100 || (second.excessPercent >= 20 && rc.qp >= maxQp - 1))
         return std::max(rc.frameRate - 2, rc.limits.lowerFrameRate);
-    return excessPercent >= 30 || peakPercent >= 50 ? rc.frameRate - 1 : rc.frameRate;
+    return second.excessPercent >= 30 || second.peakPercent >= 50 ? rc.frameRate - 1 : rc.frameRate;
 }
 
 void Mp4RcModifyFramerate(Mp4RcState& rc) {
-    const PictureHistory::Summary second = rc.history.Summarise(rc.frameRate, rc.limits.maxQp - 4);
-    const bool room = !second.gettingCoarser && rc.frameRate < HighestFrameRate(rc) && second.bits < rc.bitRate;
-    const s32 rate = room ? rc.frameRate + 1 : LoweredFrameRate(rc, second);
-    if (rate == rc.frameRate) return;
-    rc.schedule.Restart(rc.captureRate, rate, rate < rc.frameRate);
-    rc.frameRate = rate;
+    const LastSecond second = rc.MeasureLastSecond();
+    rc.ChangeFrameRate(second.hasRoom ? rc.frameRate + 1 : LoweredFrameRate(rc, second));
 }
 
 // The quality at which the average picture would meet the target, corrected to pay back the excess.
@@ -82,9 +62,9 @@ float WantedQuality(const Mp4RcState& rc, s64 excessBytes) {
 }
 
 s32 Mp4RcModifyFrameQP(Mp4RcState& rc, s32 bits, s32 qp) {
-    if (2 * rc.frameRate < rc.captureRate) rc.modelPeriod = kAveragePeriod / 2;
+    if (2 * rc.frameRate < rc.inputRate) rc.modelPeriod = kAveragePeriod / 2;
     const s32 bytes = bits / 8;
-    const s64 excessBytes = rc.excessBytes + bytes - TargetBytes(rc);
+    const s64 excessBytes = std::min(rc.excessBytes + bytes - TargetBytes(rc), LargestDebt(rc.limits.upperBitRate) / 8);
     rc.excessBytes = excessBytes < -TargetBytes(rc) ? 0 : excessBytes;  // savings are not hoarded
 
     const float weight = 1.0f / static_cast<float>(rc.modelPeriod);
@@ -110,14 +90,12 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
     const RateLimits limits = RateLimits::Of(codec);
     if (limits == rc.limits) return;
     rc.limits = limits;
-    rc.captureRate = codec.l32CaptureRate;
-    rc.frameRate = FirstFrameRate(limits, rc.captureRate, codedPixels);
+    rc.inputRate = codec.l32CaptureRate;
+    rc.Start(limits, codedPixels, 720 * 576);
 
     const s64 pixelRate = s64{codedPixels} * rc.frameRate;
     const bool ample = (s64{limits.upperBitRate} * 100 + pixelRate / 2) / pixelRate >= 19;  // 0.19 bits a pixel
     SetBitRates(rc, ample);
-    rc.schedule.Restart(rc.captureRate, rc.frameRate);
-    rc.history.Restart();
     rc.refused = false;
 
     rc.nextQp = ample ? 8 : 15;
@@ -131,7 +109,7 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
 bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key) {
     const bool refused = rc.refused;
     rc.refused = false;
-    if (rc.frameRate < rc.captureRate) {
+    if (rc.frameRate < rc.inputRate) {
         if (refused) rc.schedule.GiveBack();
         if (!rc.schedule.Accept(key)) return true;
     }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "common/base/bit_debt.h"
 #include "runtime/source/common/rate_control/rate_model.h"
 
 namespace orv {
@@ -10,16 +11,12 @@ namespace {
 constexpr s32 kClockRate = 1024000;
 constexpr s32 kPUpperOffset = 12;
 constexpr s32 kNeutralWeight = 1024;
-constexpr s64 kLongestDebtSeconds = 60;
 
 // By QP % 6: the deviation from the target, in thousandths, that is worth one step.
 constexpr s32 H264EncRcStepThreshold[6] = {100, 182, 77, 143, 125, 111};
 
-// Bits spent above the target are saved later, but only so many: a night of noise that the largest QP cannot hold must
-// not starve the pictures of the morning.
 s64 AddDebt(const RateControl& rc, s64 fullness, s64 bits) {
-    const s64 most = std::min<s64>(kLongestDebtSeconds * rc.upperBitrate, INT32_MAX);
-    return Clip3<s64>(0, most, fullness + bits - rc.bitsPerPicture);
+    return Clip3<s64>(0, LargestDebt(rc.upperBitrate), fullness + bits - rc.bitsPerPicture);
 }
 
 // The clock counts frames, so that a pair of fields is dropped or coded as one.
