@@ -10,6 +10,7 @@
 #include "common/mpeg/mpeg2_codes.h"
 #include "common/mpeg/mpeg4_codes.h"
 #include "common/mpeg/quantiser_tables.h"
+#include "common/mpeg/saturating_lanes.h"
 #include "common/transform/chen_wang.h"
 #include "common/transform/q15_idct_sse2.h"
 #include "support/kernel_harness.h"
@@ -21,19 +22,19 @@ using Block = std::array<s16, 64>;
 
 TEST(MpegBlocks, DequantisersGiveKnownCoefficients) {
     Block block = {100, 1, -1, 600, -600};
-    mpeg::H263DequantIntra(block.data(), block.data(), 4, 8);
+    mpeg::Mp4DecH263DequantIntra_c(block.data(), block.data(), 4, 8);
     EXPECT_EQ((Block{800, 11, -11, 2047, -2048}), block);
 
     for (const auto [scale, coefficient, mismatch] : {std::array<s16, 3>{2, 3, 0}, {4, 6, 1}}) {
         block = {1};
-        mpeg::MatrixDequantInter(block.data(), block.data(), mpeg::kMpeg4InterMatrix.data(), scale);
+        mpeg::Mp4DecIQuantNonIntra8x8_c(block.data(), block.data(), mpeg::Mp4DecDefaultInterMatrix.data(), scale);
         EXPECT_EQ(coefficient, block[0]);
         EXPECT_EQ(mismatch, block[63]);
     }
 }
 
 TEST(MpegBlocks, InverseTransformsGiveKnownSamples) {
-    for (const auto transform : {InverseDctChenWang, InverseDctQ15_c}) {
+    for (const auto transform : {IDCT8x8_c, InverseDctQ15_c}) {
         Block block = {0, 100};
         transform(block.data());
         constexpr s16 kRow[8] = {17, 15, 10, 3, -3, -10, -15, -17};
@@ -42,29 +43,35 @@ TEST(MpegBlocks, InverseTransformsGiveKnownSamples) {
     }
 }
 
+TEST(MpegBlocks, ButterfliesSaturate) {
+    const mpeg::Lanes a = {32767, -32768, 30000, -5}, b = {1, 1, -30000, -32768};
+    EXPECT_EQ((mpeg::Lanes{32767, -32767, 0, -32768}), mpeg::Mp4DecAddSat16x4_c(a, b));
+    EXPECT_EQ((mpeg::Lanes{32766, -32768, 32767, 32763}), mpeg::Mp4DecSubSat16x4_c(a, b));
+}
+
 TEST(MpegBlocks, FasterDequantisersAreExact) {
     const auto levels = [](KernelRun& run, s32 most) {
         const s32 range = run.Pick({3, 60, 600, most});
         return run.Output<s16>(64, -range - 1, range);
     };
-    CompareKernels("H.263 intra", mpeg::H263DequantIntra, simd::H263DequantIntra, VID_CPU_SSE2,
+    CompareKernels("H.263 intra", mpeg::Mp4DecH263DequantIntra_c, simd::Mp4DecH263DequantIntra_sse2, VID_CPU_SSE2,
                    [&](auto kernel, KernelRun& run) {
                        s16* block = levels(run, 32767);
                        const s32 qp = run.Number(1, 31);
                        kernel(block, block, qp, mpeg::LumaDcScaler(qp));
                    });
-    CompareKernels("H.263 inter", mpeg::H263DequantInter, simd::H263DequantInter, VID_CPU_SSE2,
+    CompareKernels("H.263 inter", mpeg::Mp4DecH263DequantInter_c, simd::Mp4DecH263DequantInter_sse2, VID_CPU_SSE2,
                    [&](auto kernel, KernelRun& run) {
                        s16* block = levels(run, 32767);
                        kernel(block, block, run.Number(1, 31));
                    });
-    CompareKernels("matrix intra", mpeg::MatrixDequantIntra, simd::MatrixDequantIntra, VID_CPU_SSE2,
+    CompareKernels("matrix intra", mpeg::Mp4DecIQuantIntra8x8_c, simd::Mp4DecIQuantIntra8x8_sse2, VID_CPU_SSE2,
                    [&](auto kernel, KernelRun& run) {
                        s16* block = levels(run, 32767);
                        const u16* matrix = run.Input<u16>(64, 0, 255);
                        kernel(block, block, matrix, run.Number(1, 112), 9);
                    });
-    CompareKernels("matrix inter", mpeg::MatrixDequantInter, simd::MatrixDequantInter, VID_CPU_SSE2,
+    CompareKernels("matrix inter", mpeg::Mp4DecIQuantNonIntra8x8_c, simd::Mp4DecIQuantNonIntra8x8_sse2, VID_CPU_SSE2,
                    [&](auto kernel, KernelRun& run) {
                        s16* block = levels(run, 2047);
                        const u16* matrix = run.Input<u16>(64, 0, 255);
@@ -84,8 +91,8 @@ TEST(MpegBlocks, FasterTransformAndStoresAreExact) {
         const s16* block = run.Input<s16>(64, -range - 1, range);
         kernel(run.Output<u8>(8 * 24), block, 24);
     };
-    CompareKernels("put", mpeg::PutBlock8x8, simd::PutBlock8x8, VID_CPU_SSE2, store);
-    CompareKernels("add", mpeg::AddBlock8x8, simd::AddBlock8x8, VID_CPU_SSE2, store);
+    CompareKernels("put", mpeg::Mp4DecPutBlock8x8_c, simd::Mp4DecPutBlock8x8_sse2, VID_CPU_SSE2, store);
+    CompareKernels("add", mpeg::Mp4DecAddBlock8x8_c, simd::Mp4DecAddBlock8x8_sse2, VID_CPU_SSE2, store);
 }
 
 template <s32 kWidth, bool kAverage>

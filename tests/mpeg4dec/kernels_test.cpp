@@ -45,7 +45,7 @@ TEST(Mpeg4Kernels, PostFilterIsEqualAtAllLevels) {
 // The portable table has another transform, so the plain form of the same one stands in for it.
 void AddPlainAp922(s16* block, u8* dst, ptrdiff_t stride) {
     InverseDctAp922_c(block);
-    mpeg::AddBlock8x8(dst, block, stride);
+    mpeg::Mp4DecAddBlock8x8_c(dst, block, stride);
 }
 
 TEST(Mpeg4Kernels, FasterResidualIsThatOfAp922) {
@@ -58,6 +58,17 @@ TEST(Mpeg4Kernels, FasterResidualIsThatOfAp922) {
             const bool fieldDct = run.Number(0, 1);
             kernel(mpeg::BlockPlaces(mb, 32, fieldDct), blocks, static_cast<u32>(run.Number(0, 63)));
         });
+}
+
+TEST(Mpeg4Kernels, SeveralBlocksAreTransformedLikeOne) {
+    const auto oneByOne = +[](s16* blocks, s32 count) {
+        for (s32 i = 0; i < count; ++i)
+            InverseDctAp922_c(blocks + 64 * i);
+    };
+    CompareKernels("blocks", oneByOne, MP4DecIDCT8x8Multi_sse2, VID_CPU_SSE2, [](auto kernel, KernelRun& run) {
+        s16* blocks = run.Output<s16>(6 * 64, -300, 300);
+        kernel(blocks, run.Number(0, 6));
+    });
 }
 
 }  // namespace

@@ -107,7 +107,8 @@ u32 PlainAp922Block(const Samples& src, const Samples& pred, s16* levels, s32 qp
     ForwardDctAp922_c(block);
     const bool coded = Quantise(levels, block, intra, qp, intra ? 0 : qp / 2, kAnyLevel);
     if (intra) levels[0] = static_cast<s16>(DivideRounded(block[0], dcScaler));
-    intra ? mpeg::H263DequantIntra(block, levels, qp, dcScaler) : mpeg::H263DequantInter(block, levels, qp);
+    intra ? mpeg::Mp4DecH263DequantIntra_c(block, levels, qp, dcScaler)
+          : mpeg::Mp4DecH263DequantInter_c(block, levels, qp);
     InverseDctAp922_c(block);
     Reconstruct8x8(block, rec.first, rec.stride, prediction, intra ? 0 : pred.stride);
     return coded;

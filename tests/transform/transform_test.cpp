@@ -61,7 +61,7 @@ TEST(Transform, StaysCloseToTheExactOne) {
         void (*transform)(s16*);
         void (*exact)(const s16*, double*);
     } kCases[] = {{"AP-922 forward", ForwardDctAp922_c, ExactForward},
-                  {"portable forward", ForwardDct_c, ExactForward},
+                  {"portable forward", DCT8x8_c, ExactForward},
                   {"AP-922 inverse", InverseDctAp922_c, ExactInverse}};
     for (const auto& test : kCases) {
         std::mt19937 random(1);
@@ -73,7 +73,7 @@ TEST(Transform, StaysCloseToTheExactOne) {
             const s32 amplitude = 1 << (run % 8);
             for (s16& sample : block)
                 sample = static_cast<s16>(static_cast<s32>(random() % (2u * amplitude)) - amplitude);
-            if (test.exact == ExactInverse) ForwardDct_c(block);
+            if (test.exact == ExactInverse) DCT8x8_c(block);
             test.exact(block, exact);
             test.transform(block);
             for (s32 i = 0; i < 64; ++i)

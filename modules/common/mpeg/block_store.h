@@ -15,13 +15,13 @@ inline void ClearBlock(s16* block) {
         std::memset(block + 8 * y, 0, 8 * sizeof(s16));
 }
 
-inline void PutBlock8x8(u8* dst, const s16* block, ptrdiff_t stride) {
+inline void Mp4DecPutBlock8x8_c(u8* dst, const s16* block, ptrdiff_t stride) {
     for (s32 y = 0; y < 8; ++y, dst += stride, block += 8)
         for (s32 x = 0; x < 8; ++x)
             dst[x] = ClipU8(block[x]);
 }
 
-inline void AddBlock8x8(u8* dst, const s16* block, ptrdiff_t stride) {
+inline void Mp4DecAddBlock8x8_c(u8* dst, const s16* block, ptrdiff_t stride) {
     for (s32 y = 0; y < 8; ++y, dst += stride, block += 8)
         for (s32 x = 0; x < 8; ++x)
             dst[x] = ClipU8(dst[x] + block[x]);

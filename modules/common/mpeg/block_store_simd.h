@@ -31,13 +31,13 @@ namespace {
     PutRows(dst, stride, sums);
 }
 
-inline void PutBlock8x8(u8* dst, const s16* block, ptrdiff_t stride) {
+inline void Mp4DecPutBlock8x8_sse2(u8* dst, const s16* block, ptrdiff_t stride) {
     Vector rows[8];
     LoadBlock(block, rows);
     PutRows(dst, stride, rows);
 }
 
-inline void AddBlock8x8(u8* dst, const s16* block, ptrdiff_t stride) {
+inline void Mp4DecAddBlock8x8_sse2(u8* dst, const s16* block, ptrdiff_t stride) {
     Vector rows[8];
     LoadBlock(block, rows);
     AddRows(dst, stride, dst, stride, rows);

@@ -17,7 +17,7 @@ void DecodedFrame::LayOut(s32 width, s32 height) {
     pu8V = pu8U + lumaBytes / 4;
 }
 
-void DecodedFrame::ExtendBorders(s32 row) const {
+void DecodedFrame::MP4DecExtendBorders(s32 row) const {
     ExtendPlaneRows(pu8Y, l32Stride, 16 * l32MbWidth, 16 * l32MbHeight, kLumaBorder, 16 * row, 16 * row + 16);
     for (u8* plane : {pu8U, pu8V})
         ExtendPlaneRows(plane, ChromaStride(), 8 * l32MbWidth, 8 * l32MbHeight, kChromaBorder, 8 * row, 8 * row + 8);

@@ -62,7 +62,7 @@ struct DecodedFrame {
     }
 
     // Both take a finished row of macroblocks, while it is still in the cache. The copy stops at the picture's size.
-    void ExtendBorders(s32 row) const;
+    void MP4DecExtendBorders(s32 row) const;
     void CopyOut(s32 row, const HostPicture& picture) const;
 
     u8 *pu8Y, *pu8U, *pu8V;

@@ -16,16 +16,16 @@ constexpr s32 H263Offset(s32 qp) {
     return (qp - 1) | 1;
 }
 
-inline void H263DequantInter(s16* dst, const s16* src, s32 qp) {
+inline void Mp4DecH263DequantInter_c(s16* dst, const s16* src, s32 qp) {
     for (s32 i = 0; i < 64; ++i) {
         const s32 sign = (src[i] > 0) - (src[i] < 0);
         dst[i] = SaturateCoefficient(2 * qp * src[i] + sign * H263Offset(qp));
     }
 }
 
-inline void H263DequantIntra(s16* dst, const s16* src, s32 qp, s32 dcScaler) {
+inline void Mp4DecH263DequantIntra_c(s16* dst, const s16* src, s32 qp, s32 dcScaler) {
     const s16 dc = SaturateCoefficient(src[0] * dcScaler);
-    H263DequantInter(dst, src, qp);
+    Mp4DecH263DequantInter_c(dst, src, qp);
     dst[0] = dc;
 }
 
@@ -39,14 +39,14 @@ inline void ControlMismatch(s16* block) {
 
 // The scale is MPEG-2's quantiser_scale, at most 112; MPEG-4 passes twice its quantiser. Weights are at most 255, inter
 // levels -2048 to 2047. Both include mismatch control.
-inline void MatrixDequantIntra(s16* dst, const s16* src, const u16* matrix, s32 scale, s32 dcScaler) {
+inline void Mp4DecIQuantIntra8x8_c(s16* dst, const s16* src, const u16* matrix, s32 scale, s32 dcScaler) {
     dst[0] = SaturateCoefficient(src[0] * dcScaler);
     for (s32 i = 1; i < 64; ++i)
         dst[i] = SaturateCoefficient(src[i] * matrix[i] * scale / 16);
     ControlMismatch(dst);
 }
 
-inline void MatrixDequantInter(s16* dst, const s16* src, const u16* matrix, s32 scale) {
+inline void Mp4DecIQuantNonIntra8x8_c(s16* dst, const s16* src, const u16* matrix, s32 scale) {
     for (s32 i = 0; i < 64; ++i) {
         const s32 sign = (src[i] > 0) - (src[i] < 0);
         dst[i] = SaturateCoefficient((2 * src[i] + sign) * matrix[i] * scale / 32);

@@ -27,12 +27,12 @@ inline Vector H263DequantRow(Vector levels, s32 qp) {
     return SignedCoefficients(_mm_add_epi16(products, _mm_set1_epi16(static_cast<s16>(mpeg::H263Offset(qp)))), levels);
 }
 
-inline void H263DequantInter(s16* dst, const s16* src, s32 qp) {
+inline void Mp4DecH263DequantInter_sse2(s16* dst, const s16* src, s32 qp) {
     for (s32 i = 0; i < 64; i += 8)
         Store16(dst + i, H263DequantRow(Load16(src + i), qp));
 }
 
-inline void H263DequantIntra(s16* dst, const s16* src, s32 qp, s32 dcScaler) {
+inline void Mp4DecH263DequantIntra_sse2(s16* dst, const s16* src, s32 qp, s32 dcScaler) {
     const s16 dc = mpeg::SaturateCoefficient(src[0] * dcScaler);
     Store16(dst, _mm_insert_epi16(H263DequantRow(Load16(src), qp), dc, 0));
     for (s32 i = 8; i < 64; i += 8)
@@ -66,11 +66,11 @@ void MatrixDequant(s16* dst, const s16* src, const u16* matrix, s32 scale, s16 d
     Store16(dst + 56, _mm_xor_si128(row, _mm_and_si128(parity, _mm_setr_epi16(0, 0, 0, 0, 0, 0, 0, 1))));
 }
 
-inline void MatrixDequantIntra(s16* dst, const s16* src, const u16* matrix, s32 scale, s32 dcScaler) {
+inline void Mp4DecIQuantIntra8x8_sse2(s16* dst, const s16* src, const u16* matrix, s32 scale, s32 dcScaler) {
     MatrixDequant<true>(dst, src, matrix, scale, mpeg::SaturateCoefficient(src[0] * dcScaler));
 }
 
-inline void MatrixDequantInter(s16* dst, const s16* src, const u16* matrix, s32 scale) {
+inline void Mp4DecIQuantNonIntra8x8_sse2(s16* dst, const s16* src, const u16* matrix, s32 scale) {
     MatrixDequant<false>(dst, src, matrix, scale, 0);
 }
 

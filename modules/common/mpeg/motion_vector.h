@@ -32,7 +32,7 @@ constexpr s32 WrapComponent(s32 value, u32 bits) {
 template <s32 kMostMagnitude = 32>
 [[gnu::always_inline]] inline bool ReadVectorDifference(BitReader& reader, u32 residualBits, s32& difference) {
     reader.Fetch();
-    const VlcEntry entry = kMvdLookup[reader.Held(kMvdLookup.kBits)];
+    const VlcEntry entry = Mp4DecMvdVlcFastTable[reader.Held(Mp4DecMvdVlcFastTable.kBits)];
     if (entry.length == 0 || entry.value > kMostMagnitude) return false;
     const s32 moves = -(entry.value != 0);  // a mask
     const u32 length = entry.length + ((1 + residualBits) & static_cast<u32>(moves));

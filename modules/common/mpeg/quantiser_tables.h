@@ -10,7 +10,7 @@ namespace orv::mpeg {
 using QuantMatrix = std::array<u16, 64>;
 
 // clang-format off
-inline constexpr QuantMatrix kMpeg4IntraMatrix = {
+inline constexpr QuantMatrix Mp4DecDefaultIntraMatrix = {
      8, 17, 18, 19, 21, 23, 25, 27,
     17, 18, 19, 21, 23, 25, 27, 28,
     20, 21, 22, 23, 24, 26, 28, 30,
@@ -20,7 +20,7 @@ inline constexpr QuantMatrix kMpeg4IntraMatrix = {
     25, 26, 28, 30, 32, 35, 38, 41,
     27, 28, 30, 32, 35, 38, 41, 45};
 
-inline constexpr QuantMatrix kMpeg4InterMatrix = {
+inline constexpr QuantMatrix Mp4DecDefaultInterMatrix = {
     16, 17, 18, 19, 20, 21, 22, 23,
     17, 18, 19, 20, 21, 22, 23, 24,
     18, 19, 20, 21, 22, 23, 24, 25,

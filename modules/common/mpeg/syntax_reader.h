@@ -36,21 +36,21 @@ inline void SkipRepeatedCode(BitReader& reader, VlcCode code) {
 inline constexpr auto kMcbpcIntraLookup = LookupOf<6>(kMcbpcIntraCodes);
 inline constexpr auto kMcbpcInterLookup = SplitLookupOf<13, 6, 4>(kMcbpcInterCodes);
 inline constexpr auto kCbpyLookup = LookupOf<6>(kCbpyCodes);
-inline constexpr auto kMvdLookup = SplitLookupOf<12, 7, 3>(kMvdCodes);
+inline constexpr auto Mp4DecMvdVlcFastTable = SplitLookupOf<12, 7, 3>(kMvdCodes);
 
 // Stuffing where a macroblock of a P picture would begin: the bit for "coded", and the stuffing code.
 inline constexpr VlcCode kInterStuffing = {kMcbpcStuffing.bits, kMcbpcStuffing.length + 1};
 
 // Both give 4 * MbType + CBPC.
-[[gnu::always_inline]] inline s32 ReadMcbpcIntra(BitReader& reader) {
+[[gnu::always_inline]] inline s32 MP4DecReadMcbpcIntra(BitReader& reader) {
     const s32 index = ReadCode<6>(reader, kMcbpcIntraLookup);
     return index == kNoSuchCode ? kNoSuchCode : 4 * MB_INTRA + index;
 }
-[[gnu::always_inline]] inline s32 ReadMcbpcInter(BitReader& reader) {
+[[gnu::always_inline]] inline s32 MP4DecReadMcbpcInter(BitReader& reader) {
     return ReadCode<13>(reader, kMcbpcInterLookup);
 }
 
-[[gnu::always_inline]] inline s32 ReadCbpy(BitReader& reader, bool intra) {
+[[gnu::always_inline]] inline s32 MP4DecReadCbpy(BitReader& reader, bool intra) {
     const s32 cbpy = ReadCode<6>(reader, kCbpyLookup);
     return intra || cbpy == kNoSuchCode ? cbpy : 15 - cbpy;
 }

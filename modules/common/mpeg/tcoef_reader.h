@@ -15,14 +15,14 @@ struct TcoefEntry {
 
 using TcoefLookup = SplitLookup<TcoefEntry, 12, 8, 0x13>;
 
-constexpr TcoefLookup TcoefLookupOf(std::span<const TcoefCode> codes) {
+constexpr TcoefLookup MP4DecBuildCoeffVlcTables(std::span<const TcoefCode> codes) {
     TcoefLookup lookup;
     for (const TcoefCode& c : codes)
         lookup.Add(c.code, {static_cast<u8>(c.code.length + 1), c.last, c.run, c.level});
     return lookup;
 }
-inline constexpr TcoefLookup kTcoefInterLookup = TcoefLookupOf(kTcoefInterCodes);
-inline constexpr TcoefLookup kTcoefIntraLookup = TcoefLookupOf(kTcoefIntraCodes);
+inline constexpr TcoefLookup kTcoefInterLookup = MP4DecBuildCoeffVlcTables(kTcoefInterCodes);
+inline constexpr TcoefLookup kTcoefIntraLookup = MP4DecBuildCoeffVlcTables(kTcoefIntraCodes);
 
 struct RunLevel {
     bool last;

@@ -19,6 +19,14 @@ inline constexpr auto Mp4EncQuantRecipTable = [] {
 
 constexpr s32 kAnyLevel = 2047;
 
+// In H.263 and MPEG-4: what an inter coefficient loses before it is divided, and the least that leaves a level.
+constexpr s32 InterDeadZone(s32 qp) {
+    return qp / 2;
+}
+constexpr s32 SmallestCodedInter(s32 qp) {
+    return 2 * qp + InterDeadZone(qp);
+}
+
 // The prediction of intra blocks in H.263 and MPEG-4, read with a stride of 0.
 inline constexpr u8 kZeroRow[8] = {};
 

@@ -36,7 +36,7 @@ void Transform(s16* line) {
 
 }  // namespace
 
-void InverseDctChenWang(s16* block) {
+void IDCT8x8_c(s16* block) {
     for (s32 row = 0; row < 8; ++row)
         Transform<false>(block + 8 * row);
     for (s32 column = 0; column < 8; ++column)

@@ -6,6 +6,6 @@
 namespace orv {
 
 // In place, in raster order; the results are clipped to -256..255.
-void InverseDctChenWang(s16* block);
+void IDCT8x8_c(s16* block);
 
 }  // namespace orv

@@ -34,7 +34,7 @@ void Dct8(s32* x, s32 step, s32 shift, Plain scalePlain) {
 
 }  // namespace
 
-void ForwardDct_c(s16* block) {
+void DCT8x8_c(s16* block) {
     s32 work[64];
     for (s32 i = 0; i < 64; ++i)
         work[i] = block[i];

@@ -6,6 +6,6 @@
 namespace orv {
 
 // In place, 8x8 samples in raster order. A flat block of 1 gives a DC of 8.
-void ForwardDct_c(s16* block);
+void DCT8x8_c(s16* block);
 
 }  // namespace orv

@@ -16,6 +16,9 @@ void Mp4DecQpelH_c(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStr
 template <s32 kSize, s32 kQuarters>
 void Mp4DecQpelV_c(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 rows, s32 rounding);
 
+// Slot 48 for blocks that lie one behind the other. It has no slot, and the decoder does not need it.
+void MP4DecIDCT8x8Multi_sse2(s16* blocks, s32 count);
+
 void Mp4DecInitSSE2Functions(Mp4DecKernelTable& table);
 
 // Slot 46 from a form of slot 47.

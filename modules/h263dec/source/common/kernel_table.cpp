@@ -10,8 +10,8 @@ namespace {
 using namespace mpeg;
 
 constexpr H263DecKernelTable kPortableKernels = {
-    .H263DecDequantIntra = H263DequantIntra,
-    .H263DecPutBlock8x8 = PutBlock8x8,
+    .H263DecDequantIntra = Mp4DecH263DequantIntra_c,
+    .H263DecPutBlock8x8 = Mp4DecPutBlock8x8_c,
     .H263DecMemCopy8x8 = PixAvg<8, 8, WHOLE_SAMPLE>,
     .H263DecPixAvgC16x16 = PixAvg<16, 16, HALF_CENTRE>,
     .H263DecPixAvgH16x16 = PixAvg<16, 16, HALF_RIGHT>,
@@ -20,9 +20,9 @@ constexpr H263DecKernelTable kPortableKernels = {
     .H263DecPixAvgC8x8 = PixAvg<8, 8, HALF_CENTRE>,
     .H263DecPixAvgH8x8 = PixAvg<8, 8, HALF_RIGHT>,
     .H263DecPixAvgV8x8 = PixAvg<8, 8, HALF_DOWN>,
-    .H263DecDequantInter = H263DequantInter,
-    .H263DecIDCT8x8 = InverseDctChenWang,
-    .H263DecAddBlock8x8 = AddBlock8x8,
+    .H263DecDequantInter = Mp4DecH263DequantInter_c,
+    .H263DecIDCT8x8 = IDCT8x8_c,
+    .H263DecAddBlock8x8 = Mp4DecAddBlock8x8_c,
 };
 
 }  // namespace

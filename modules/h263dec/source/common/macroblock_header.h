@@ -29,7 +29,7 @@ inline void ReadDquant(H263DecHandle& decoder) {
 // What follows MCBPC in both kinds of picture, up to the vector.
 inline u32 H263DecDecodeCBPY(H263DecHandle& decoder, s32 mcbpc, const Macroblock& mb, u32& cbp) {
     const s32 type = mcbpc >> 2;
-    const s32 cbpy = mpeg::ReadCbpy(decoder.reader, mpeg::IsIntra(type));
+    const s32 cbpy = mpeg::MP4DecReadCbpy(decoder.reader, mpeg::IsIntra(type));
     if (cbpy == mpeg::kNoSuchCode) return kErrors["ERR_VID_H263DEC_MB_HEADER_CBPY_CODE"];
     cbp = static_cast<u32>(cbpy << 2 | (mcbpc & 3));
     if (mpeg::ChangesQuantiser(type)) ReadDquant(decoder);
@@ -61,13 +61,13 @@ inline bool PointsInside(s32 macroblock, s32 component, s32 macroblocks) {
 }
 
 inline u32 H263DecDecodeIntraMBHeader(H263DecHandle& decoder, const Macroblock& mb, u32& cbp) {
-    const s32 mcbpc = mpeg::ReadMcbpcIntra(decoder.reader);
+    const s32 mcbpc = mpeg::MP4DecReadMcbpcIntra(decoder.reader);
     if (mcbpc == mpeg::kNoSuchCode) return kErrors["ERR_VID_H263DEC_MB_HEADER_MCBPC_INTRA_CODE"];
     return H263DecDecodeCBPY(decoder, mcbpc, mb, cbp);
 }
 
 inline u32 H263DecDecodeInterMBHeader(H263DecHandle& decoder, const Macroblock& mb, u32& cbp) {
-    const s32 mcbpc = mpeg::ReadMcbpcInter(decoder.reader), type = mcbpc >> 2;
+    const s32 mcbpc = mpeg::MP4DecReadMcbpcInter(decoder.reader), type = mcbpc >> 2;
     if (mcbpc == mpeg::kNoSuchCode) return kErrors["ERR_VID_H263DEC_MB_HEADER_MCBPC_INTER_CODE"];
     if (type == mpeg::MB_INTER4V || type == mpeg::MB_INTER4V_Q)
         return kErrors["ERR_VID_H263DEC_MB_HEADER_UNSUPPORT_INTER4V"];

@@ -105,7 +105,7 @@ u32 DecodePicture(H263DecHandle& decoder, const mpeg::HostPicture& picture, mpeg
     for (s32 row = 0; row < decoder.current.l32MbHeight; ++row) {
         if (const u32 error = DecodeRow<kDecodeMacroblock>(decoder, row, stuffing))
             return mpeg::RanDry(decoder.reader) ? kEndOfData : error;
-        decoder.current.ExtendBorders(row);
+        decoder.current.MP4DecExtendBorders(row);
         decoder.current.CopyOut(row, picture);
     }
     // A last byte of zeros may be missing: hosts that split a stream take it for part of the next start code.

@@ -8,8 +8,8 @@ namespace orv::h263dec {
 
 void H263DecInitSSE2Functions(H263DecKernelTable& table) {
     using enum mpeg::HalfSample;
-    table.H263DecDequantIntra = simd::H263DequantIntra;
-    table.H263DecPutBlock8x8 = simd::PutBlock8x8;
+    table.H263DecDequantIntra = simd::Mp4DecH263DequantIntra_sse2;
+    table.H263DecPutBlock8x8 = simd::Mp4DecPutBlock8x8_sse2;
     table.H263DecMemCopy8x8 = simd::PixAvg<8, 8, WHOLE_SAMPLE>;
     table.H263DecPixAvgC16x16 = simd::PixAvg<16, 16, HALF_CENTRE>;
     table.H263DecPixAvgH16x16 = simd::PixAvg<16, 16, HALF_RIGHT>;
@@ -18,9 +18,9 @@ void H263DecInitSSE2Functions(H263DecKernelTable& table) {
     table.H263DecPixAvgC8x8 = simd::PixAvg<8, 8, HALF_CENTRE>;
     table.H263DecPixAvgH8x8 = simd::PixAvg<8, 8, HALF_RIGHT>;
     table.H263DecPixAvgV8x8 = simd::PixAvg<8, 8, HALF_DOWN>;
-    table.H263DecDequantInter = simd::H263DequantInter;
+    table.H263DecDequantInter = simd::Mp4DecH263DequantInter_sse2;
     table.H263DecIDCT8x8 = InverseDctAp922_sse2;
-    table.H263DecAddBlock8x8 = simd::AddBlock8x8;
+    table.H263DecAddBlock8x8 = simd::Mp4DecAddBlock8x8_sse2;
 }
 
 }  // namespace orv::h263dec

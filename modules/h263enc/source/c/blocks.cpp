@@ -11,12 +11,12 @@ namespace orv::h263enc {
 
 bool H263SubDCT8x8Stride_c(s16* block, const Samples& cur, const u8* pred, ptrdiff_t predStride, s32) {
     Subtract8x8(block, cur.first, cur.stride, pred, predStride);
-    ForwardDct_c(block);
+    DCT8x8_c(block);
     return true;
 }
 
 void H263AddiDCT8x8Stride_c(s16* block, const Samples& rec, const u8* pred, ptrdiff_t predStride) {
-    InverseDctChenWang(block);
+    IDCT8x8_c(block);
     Reconstruct8x8(block, rec.first, rec.stride, pred, predStride);
 }
 
@@ -26,15 +26,15 @@ bool H263QuantIntra_c(s16* levels, const s16* block, s32 qp) {
 }
 
 bool H263QuantInter_c(s16* levels, const s16* block, s32 qp) {
-    return Quantise(levels, block, 0, qp, qp / 2, kLargestLevel);
+    return Quantise(levels, block, 0, qp, InterDeadZone(qp), kLargestLevel);
 }
 
 void H263DequantIntra_c(s16* block, const s16* levels, s32 qp, s32 dcScaler) {
-    mpeg::H263DequantIntra(block, levels, qp, dcScaler);
+    mpeg::Mp4DecH263DequantIntra_c(block, levels, qp, dcScaler);
 }
 
 void H263DequantInter_c(s16* block, const s16* levels, s32 qp) {
-    mpeg::H263DequantInter(block, levels, qp);
+    mpeg::Mp4DecH263DequantInter_c(block, levels, qp);
 }
 
 void H263CodeCoeffInter_c(BitWriter& writer, const s16* levels) {

@@ -31,7 +31,7 @@ void CodeInterBlocks(H263EncMbRecord& mb, const MacroblockPlace& place, const Pl
         alignas(16) s16 block[64];
         const Samples pred = prediction.Block(i), rec = place.reconstruction.Block(i);
         const bool coded =
-            dsp.H263SubDCT8x8Stride(block, place.source.Block(i), pred.first, pred.stride, 2 * mb.qp + mb.qp / 2) &&
+            dsp.H263SubDCT8x8Stride(block, place.source.Block(i), pred.first, pred.stride, SmallestCodedInter(mb.qp)) &&
             dsp.H263QuantInter(mb.levels[i], block, mb.qp);
         if (coded) {
             dsp.H263DequantInter(block, mb.levels[i], mb.qp);
@@ -65,8 +65,9 @@ s32 CodePMacroblock(H263EncHandle& encoder, const MacroblockPlace& place, bool r
             return match.cost;
         }
     }
+    const s32 cost = intraCost();  // while the source is still there
     CodeIntraBlocks(encoder.mb, place);
-    return intraCost();
+    return cost;
 }
 
 // code(place, index) fills the macroblock's record and answers its cost.

@@ -8,8 +8,8 @@ namespace orv::h263enc {
 namespace {
 
 constexpr H263EncKernels kPortableKernels = {
-    .H263DCT8x8 = ForwardDct_c,
-    .H263IDCT8x8 = InverseDctChenWang,
+    .H263DCT8x8 = DCT8x8_c,
+    .H263IDCT8x8 = IDCT8x8_c,
     .H263SubDCT8x8Stride = H263SubDCT8x8Stride_c,
     .H263AddiDCT8x8Stride = H263AddiDCT8x8Stride_c,
     .H263QuantIntra = H263QuantIntra_c,

@@ -36,7 +36,7 @@ u64 JpegEncQuantize(s16* block, const JpegQuantizer& quantizer) {
 
 u64 JpegEncBlock_c(const u8* samples, ptrdiff_t stride, const JpegQuantizer& quantizer, s16* levels) {
     JpegEncLoadBlock_c(levels, samples, stride);
-    ForwardDct_c(levels);
+    DCT8x8_c(levels);
     return JpegEncQuantize(levels, quantizer);
 }
 

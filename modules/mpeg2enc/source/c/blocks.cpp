@@ -1,6 +1,7 @@
 // The portable way of a block from samples to levels and back.
 #include "common/base/copy_plane.h"
 #include "common/mpeg/dequantise.h"
+#include "common/mpeg/saturating_lanes.h"
 #include "common/mpegenc/events.h"
 #include "common/mpegenc/residual.h"
 #include "common/transform/q15_idct.h"
@@ -15,11 +16,15 @@ constexpr s32 RoundToEven(s32 value, s32 shift) {
 
 // One pass over eight values that lie `step` apart; their sums and differences are divided before they are weighed.
 void Transform8(s16* x, s32 step, s32 divisor, s32 shift) {
-    s32 parts[2][4];
+    mpeg::Lanes front, back;
     for (s32 k = 0; k < 4; ++k) {
-        parts[0][k] = DivideRounded(x[k * step] + x[(7 - k) * step], divisor);
-        parts[1][k] = DivideRounded(x[k * step] - x[(7 - k) * step], divisor);
+        front[k] = x[k * step];
+        back[k] = x[(7 - k) * step];
     }
+    mpeg::Lanes parts[2] = {mpeg::Mp4DecAddSat16x4_c(front, back), mpeg::Mp4DecSubSat16x4_c(front, back)};
+    for (mpeg::Lanes& lanes : parts)
+        for (s16& part : lanes)
+            part = static_cast<s16>(DivideRounded(part, divisor));
     for (s32 u = 0; u < 8; ++u) {
         s32 sum = 0;
         for (s32 k = 0; k < 4; ++k)
@@ -45,29 +50,50 @@ void Mpeg2EncQuantIntra_c(const s16* block, s16* levels, s32 qp) {
     }
 }
 
+// Without a dead zone. Answers whether a level is left.
+bool Mpeg2EncQuantInter_c(const s16* block, s16* levels, s32 qp) {
+    return Quantise(levels, block, 0, qp, 0, kAnyLevel);
+}
+
+// Streams load no matrices, and their scale is the linear one: twice the quantiser.
+void Mpeg2EncDequantIntra_c(const s16* levels, s16* block, s32 qp) {
+    mpeg::Mp4DecIQuantIntra8x8_c(block, levels, mpeg::kMpeg2IntraMatrix.data(), 2 * qp, kDcStep);
+}
+
+void Mpeg2EncDequantInter_c(const s16* levels, s16* block, s32 qp) {
+    mpeg::Mp4DecIQuantNonIntra8x8_c(block, levels, mpeg::kMpeg2InterMatrix.data(), 2 * qp);
+}
+
+// Both serve luma and chroma alike, a block at a time.
+void Mpeg2EncResidualDCT(s16* block, const Samples& src, const u8* pred, ptrdiff_t predStride) {
+    Subtract8x8(block, src.first, src.stride, pred, predStride);
+    Mpeg2EncFDCT8x8_c(block);
+}
+
+void Mpeg2EncReconAdd(s16* block, const Samples& rec, const u8* pred, ptrdiff_t predStride) {
+    InverseDctQ15_c(block);
+    Reconstruct8x8(block, rec.first, rec.stride, pred, predStride);
+}
+
 }  // namespace
 
 void Mpeg2EncCodeIntraBlock_c(const Samples& src, s16* levels, s32 qp, const Samples& rec) {
     s16 block[64];
-    Subtract8x8(block, src.first, src.stride, kGreyRow, 0);
-    Mpeg2EncFDCT8x8_c(block);
+    Mpeg2EncResidualDCT(block, src, kGreyRow, 0);
     Mpeg2EncQuantIntra_c(block, levels, qp);
-    mpeg::MatrixDequantIntra(block, levels, mpeg::kMpeg2IntraMatrix.data(), 2 * qp, kDcStep);
-    InverseDctQ15_c(block);
-    Reconstruct8x8(block, rec.first, rec.stride, kGreyRow, 0);
+    Mpeg2EncDequantIntra_c(levels, block, qp);
+    Mpeg2EncReconAdd(block, rec, kGreyRow, 0);
 }
 
 bool Mpeg2EncCodeInterBlock_c(const Samples& src, const Samples& pred, s16* levels, s32 qp, const Samples& rec) {
     s16 block[64];
-    Subtract8x8(block, src.first, src.stride, pred.first, pred.stride);
-    Mpeg2EncFDCT8x8_c(block);
-    if (!Quantise(levels, block, 0, qp, 0, kAnyLevel)) {
+    Mpeg2EncResidualDCT(block, src, pred.first, pred.stride);
+    if (!Mpeg2EncQuantInter_c(block, levels, qp)) {
         CopyPlane(pred.first, pred.stride, rec.first, rec.stride, 8, 8);
         return false;
     }
-    mpeg::MatrixDequantInter(block, levels, mpeg::kMpeg2InterMatrix.data(), 2 * qp);
-    InverseDctQ15_c(block);
-    Reconstruct8x8(block, rec.first, rec.stride, pred.first, pred.stride);
+    Mpeg2EncDequantInter_c(levels, block, qp);
+    Mpeg2EncReconAdd(block, rec, pred.first, pred.stride);
     return true;
 }
 

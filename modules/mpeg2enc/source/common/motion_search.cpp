@@ -20,7 +20,14 @@ struct Bounds {
     bool Hold(MotionVector v) const { return v.x >= left && v.x <= right && v.y >= top && v.y <= bottom; }
 };
 
-// The first step looks all around, the others to the left of their way, ahead and to the right.
+// The first step tries four entries, all around. The others try three from the last winner's `next` on: to the left of
+// their way, ahead and to the right.
+struct SearchStep {
+    s32 direction;  // in kSmallDiamond
+    s32 next;
+};
+constexpr SearchStep Mpeg2EncSearchPattern[6] = {{0, 3}, {1, 0}, {2, 1}, {3, 2}, {0, 3}, {1, 0}};
+
 void WalkDiamond(const MacroblockPlace& place, const Bounds& bounds, Match& best) {
     const Samples cur = place.source.y;
     s32 first = 0, count = 4;
@@ -30,13 +37,14 @@ void WalkDiamond(const MacroblockPlace& place, const Bounds& bounds, Match& best
         Mpeg2EncDspTable.MP4SAD16_4Point(cur.first, cur.stride, centre.prediction.first, centre.prediction.stride,
                                          sads);
         for (s32 i = first; i < first + count; ++i) {
-            const MotionVector move = kSmallDiamond[i % 4], vector = centre.vector + move + move;
-            if (sads[i % 4] >= best.cost || !bounds.Hold(vector)) continue;
-            best = {vector, sads[i % 4], centre.prediction.At(move.x, move.y)};
+            const s32 direction = Mpeg2EncSearchPattern[i].direction;
+            const MotionVector move = kSmallDiamond[direction], vector = centre.vector + move + move;
+            if (sads[direction] >= best.cost || !bounds.Hold(vector)) continue;
+            best = {vector, sads[direction], centre.prediction.At(move.x, move.y)};
             winner = i;
         }
         if (winner < 0) return;
-        first = (winner + 3) % 4;
+        first = Mpeg2EncSearchPattern[winner].next;
         count = 3;
     }
 }

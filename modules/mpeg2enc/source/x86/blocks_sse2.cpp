@@ -87,7 +87,7 @@ void Mpeg2EncQuantIntra_sse2(Vector (&rows)[8], s16* levels, s32 qp) {
     Mpeg2EncFDCT8x8_sse2(rows);
     Mpeg2EncQuantIntra_sse2(rows, levels, qp);
     alignas(16) s16 block[64];
-    MatrixDequantIntra(block, levels, mpeg::kMpeg2IntraMatrix.data(), 2 * qp, kDcStep);
+    Mp4DecIQuantIntra8x8_sse2(block, levels, mpeg::kMpeg2IntraMatrix.data(), 2 * qp, kDcStep);
     Q15Inverse(block, rows);
     AddRows(rec.first, rec.stride, kGreyRow, 0, rows);
 }
@@ -100,7 +100,7 @@ void Mpeg2EncQuantIntra_sse2(Vector (&rows)[8], s16* levels, s32 qp) {
         Mpeg2EncFDCT8x8_sse2(rows);
         if (QuantiseRows(levels, rows, qp, 0)) {
             alignas(16) s16 block[64];
-            MatrixDequantInter(block, levels, mpeg::kMpeg2InterMatrix.data(), 2 * qp);
+            Mp4DecIQuantNonIntra8x8_sse2(block, levels, mpeg::kMpeg2InterMatrix.data(), 2 * qp);
             Q15Inverse(block, rows);
             AddRows(rec.first, rec.stride, pred.first, pred.stride, rows);
             return true;

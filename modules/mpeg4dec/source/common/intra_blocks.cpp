@@ -67,9 +67,17 @@ const u8* ScanOf(const MP4DecVop& vop, const MP4DecMacroblock& mb, const Predict
     return prediction.vertical ? kAlternateHorizontal8x8 : kAlternateVertical8x8;
 }
 
+s32 MP4DecReadDcSizeLuma(BitReader& reader) {
+    return mpeg::ReadCode<12>(reader, kDcSizeLumaLookup);
+}
+
+s32 MP4DecReadDcSizeChroma(BitReader& reader) {
+    return mpeg::ReadCode<12>(reader, kDcSizeChromaLookup);
+}
+
 bool ReadDc(BitReader& reader, s32 block, s32& difference) {
     constexpr s32 kMostWithoutMarker = 8;
-    const s32 size = mpeg::ReadCode<12>(reader, block < 4 ? kDcSizeLumaLookup : kDcSizeChromaLookup);
+    const s32 size = block < 4 ? MP4DecReadDcSizeLuma(reader) : MP4DecReadDcSizeChroma(reader);
     if (size > 0) difference = mpeg::ReadDcDifference(reader, static_cast<u32>(size));
     if (size > kMostWithoutMarker) reader.Flag();
     return size != mpeg::kNoSuchCode;

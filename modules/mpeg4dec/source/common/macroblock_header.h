@@ -81,7 +81,7 @@ inline bool ReadVectors(MP4DecHandle& decoder, u32 fcode, MP4DecMacroblock& mb) 
     if (mcbpc == mpeg::kNoSuchCode || type == mpeg::MB_INTER4V_Q) return false;
     const bool intra = mpeg::IsIntra(type);
     mb.l32AcPred = intra && reader.Flag();
-    const s32 cbpy = mpeg::ReadCbpy(reader, intra);
+    const s32 cbpy = mpeg::MP4DecReadCbpy(reader, intra);
     if (cbpy == mpeg::kNoSuchCode) return false;
     mb.u32Cbp = static_cast<u32>(cbpy << 2 | (mcbpc & 3));
     if (mpeg::ChangesQuantiser(type)) quantiser = Clip3(1, 31, quantiser + mpeg::kDquant[reader.Bits(2)]);
@@ -93,13 +93,13 @@ inline bool ReadVectors(MP4DecHandle& decoder, u32 fcode, MP4DecMacroblock& mb) 
 }
 
 inline bool MP4DecParseIntraMbHeader(MP4DecHandle& decoder, MP4DecMacroblock& mb) {
-    return ParseModes(decoder, mpeg::ReadMcbpcIntra(decoder.tBitReader), decoder.vop.l32RunningQuant, mb);
+    return ParseModes(decoder, mpeg::MP4DecReadMcbpcIntra(decoder.tBitReader), decoder.vop.l32RunningQuant, mb);
 }
 
 inline bool MP4DecParseInterMbHeader(MP4DecHandle& decoder, u32 fcode, MP4DecMacroblock& mb) {
     const MP4DecVop& vop = decoder.vop;
     const s32 quantiser = vop.s16KeepQuant ? vop.l32RunningQuant : vop.l32VopQuant;
-    if (!ParseModes(decoder, mpeg::ReadMcbpcInter(decoder.tBitReader), quantiser, mb)) return false;
+    if (!ParseModes(decoder, mpeg::MP4DecReadMcbpcInter(decoder.tBitReader), quantiser, mb)) return false;
     if (!mpeg::IsIntra(mb.ptMbInfo->s8MbType)) return ReadVectors(decoder, fcode, mb);
     SetVectors(*mb.ptMbInfo, {});
     return true;

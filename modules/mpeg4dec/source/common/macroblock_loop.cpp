@@ -16,7 +16,7 @@ void MoveTo(const MP4DecHandle& decoder, s32 number, MP4DecMacroblock& mb) {
 }
 
 void FinishRow(const MP4DecHandle& decoder, s32 row) {
-    decoder.tCurFrame.ExtendBorders(row);
+    decoder.tCurFrame.MP4DecExtendBorders(row);
     if (decoder.l32OutputOn) MP4DecOutputRow(decoder, row);
 }
 

@@ -34,6 +34,10 @@ bool IsCoded(const Mp4EncMbInfo& mb, s32 block) {
     return mb.pattern >> (5 - block) & 1;
 }
 
+void BsSkipMB_c(BitWriter& writer) {
+    writer.Flag(true);  // not_coded
+}
+
 }  // namespace
 
 void WriteBlockEvents(const s16* levels, u64 scanMask, bool intra, BitWriter& stream) {
@@ -61,9 +65,8 @@ void BsWriteMB_Intra(BitWriter& writer, const Mp4EncMbInfo& mb, bool key) {
 }
 
 void BsWriteMB_Inter(BitWriter& writer, const Mp4EncMbInfo& mb) {
-    const bool notCoded = mb.type == mpeg::MB_INTER && mb.vectors[0] == kNoMotion && mb.pattern == 0;
-    writer.Flag(notCoded);
-    if (notCoded) return;
+    if (mb.type == mpeg::MB_INTER && mb.vectors[0] == kNoMotion && mb.pattern == 0) return BsSkipMB_c(writer);
+    writer.Flag(false);  // not_coded
     PutCode(writer, mpeg::kMcbpcInterCodes[4 * mb.type + (mb.pattern & 3)]);
     PutCode(writer, mpeg::kCbpyCodes[15 - (mb.pattern >> 2)]);
     for (s32 block = 0; block < (mb.type == mpeg::MB_INTER4V ? 4 : 1); ++block) {

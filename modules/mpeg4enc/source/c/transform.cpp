@@ -15,7 +15,7 @@ bool MP4QuantIntra8x8_c(const s16* src, s16* dst, s32 dcScaler, s32 qp) {
 }
 
 bool MP4QuantNonIntra8x8_c(const s16* src, s16* dst, s32 qp) {
-    return Quantise(dst, src, 0, qp, qp / 2, kAnyLevel);
+    return Quantise(dst, src, 0, qp, InterDeadZone(qp), kAnyLevel);
 }
 
 }  // namespace
@@ -26,18 +26,18 @@ u32 MP4Transform_c(const Samples& src, const Samples& pred, s16* levels, s32 qp,
     const ptrdiff_t stride = intra ? 0 : pred.stride;
     s16 block[64];
     Subtract8x8(block, src.first, src.stride, prediction, stride);
-    ForwardDct_c(block);
+    DCT8x8_c(block);
     const bool coded =
         intra ? MP4QuantIntra8x8_c(block, levels, dcScaler, qp) : MP4QuantNonIntra8x8_c(block, levels, qp);
     if (intra) {
-        mpeg::H263DequantIntra(block, levels, qp, dcScaler);
+        mpeg::Mp4DecH263DequantIntra_c(block, levels, qp, dcScaler);
     } else if (coded) {
-        mpeg::H263DequantInter(block, levels, qp);
+        mpeg::Mp4DecH263DequantInter_c(block, levels, qp);
     } else {
         CopyPlane(prediction, stride, rec.first, rec.stride, 8, 8);
         return 0;
     }
-    InverseDctChenWang(block);
+    IDCT8x8_c(block);
     Reconstruct8x8(block, rec.first, rec.stride, prediction, stride);
     return coded;
 }

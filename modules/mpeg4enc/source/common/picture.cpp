@@ -13,6 +13,12 @@ namespace {
 constexpr s16 kGreyDc = 1024;
 constexpr DcEntry kGreyEntry = {{kGreyDc, kGreyDc, kGreyDc, kGreyDc}};
 
+// Above the first row there is nothing but grey.
+void MP4MemSet1024(ColumnEntry* columns, s32 count) {
+    for (s32 column = 0; column < count; ++column)
+        columns[column].lower = kGreyEntry;
+}
+
 void PassOnDcs(Mp4EncHandle& encoder, s32 column, const DcEntry& lower, s16 block1) {
     encoder.aboveLeftDc = encoder.columns[column].lower;
     encoder.columns[column].lower = encoder.leftDc = lower;
@@ -95,8 +101,7 @@ void CodeInterMacroblock(Mp4EncHandle& encoder, const MacroblockPlace& place) {
 template <class Code>
 void ForEachMacroblock(Mp4EncHandle& encoder, Code code) {
     const s32 columns = encoder.geometry.MbColumns(), rows = encoder.geometry.MbRows();
-    for (s32 column = 0; column < columns; ++column)
-        encoder.columns[column].lower = kGreyEntry;
+    MP4MemSet1024(encoder.columns, columns);
     for (s32 row = 0; row < rows; ++row) {
         encoder.leftDc = encoder.aboveLeftDc = kGreyEntry;
         encoder.leftBlock1Dc = kGreyDc;

@@ -2,9 +2,7 @@
 #pragma once
 
 #include "common/base/copy_plane.h"
-#include "common/mpeg/block_store.h"
-#include "common/mpegenc/residual_simd.h"
-#include "common/transform/ap922_sse2.h"
+#include "common/mpegenc/ap922_blocks_simd.h"
 #include "mpeg4enc/include/kernels.h"
 
 namespace orv::mpeg4enc {
@@ -12,15 +10,11 @@ namespace {
 
 [[gnu::flatten]] inline bool TransformIntra(const Samples& src, s16* levels, s32 qp, s32 dcScaler, const Samples& rec) {
     simd::Vector rows[8];
-    simd::SubtractRows(rows, src.first, src.stride, kZeroRow, 0);
-    Ap922Forward(rows);
-    const s32 dc = simd::TakeDc(rows);
-    const bool coded = simd::QuantiseRows(levels, rows, qp, 0);
-    if (!coded) mpeg::ClearBlock(levels);
+    simd::Mp4EncSubDCT8x8Stride_sse2_intrinsic(rows, src, kZeroRow, 0, 0);
+    const auto dcLevel = [dcScaler](s32 dc) { return DivideRounded(dc, dcScaler); };
+    const bool coded = simd::Mp4EncQuantIntra_sse2<kAnyLevel>(levels, rows, qp, dcLevel);
     alignas(16) s16 block[64];
-    simd::H263DequantInter(block, levels, qp);
-    levels[0] = static_cast<s16>(DivideRounded(dc, dcScaler));
-    simd::Store16(block, _mm_insert_epi16(simd::Load16(block), mpeg::SaturateCoefficient(levels[0] * dcScaler), 0));
+    simd::Mp4DecH263DequantIntra_sse2(block, levels, qp, dcScaler);
     Ap922Inverse(block, true, rows);
     simd::PutRows(rec.first, rec.stride, rows);
     return coded;
@@ -29,19 +23,15 @@ namespace {
 [[gnu::flatten]] inline bool TransformInter(const Samples& src, const Samples& pred, s16* levels, s32 qp,
                                             const Samples& rec) {
     simd::Vector rows[8];
-    simd::SubtractRows(rows, src.first, src.stride, pred.first, pred.stride);
-    if (simd::Energy(rows) > FaintEnergy(2 * qp + qp / 2)) {
-        Ap922Forward(rows);
-        if (simd::QuantiseRows(levels, rows, qp, qp / 2)) {
-            alignas(16) s16 block[64];
-            simd::H263DequantInter(block, levels, qp);
-            Ap922Inverse(block, true, rows);
-            simd::AddRows(rec.first, rec.stride, pred.first, pred.stride, rows);
-            return true;
-        }
+    if (!simd::Mp4EncSubDCT8x8Stride_sse2_intrinsic(rows, src, pred.first, pred.stride, SmallestCodedInter(qp)) ||
+        !simd::Mp4EncQuantInter_sse2<kAnyLevel>(levels, rows, qp)) {
+        CopyPlane(pred.first, pred.stride, rec.first, rec.stride, 8, 8);
+        return false;
     }
-    CopyPlane(pred.first, pred.stride, rec.first, rec.stride, 8, 8);
-    return false;
+    alignas(16) s16 block[64];
+    simd::Mp4DecH263DequantInter_sse2(block, levels, qp);
+    simd::Mp4EncAddiDCT8x8Stride_sse2_intrinsic(block, rec, pred.first, pred.stride);
+    return true;
 }
 
 }  // namespace

@@ -83,8 +83,8 @@ void ParseQuantisation(BitReader& reader, MP4DecVol& vol) {
     }
     vol.s16QuantType = reader.Flag();
     if (!vol.s16QuantType) return;
-    vol.as16IntraMatrix = reader.Flag() ? MP4DecReadQuantMatrix(reader) : mpeg::kMpeg4IntraMatrix;
-    vol.as16InterMatrix = reader.Flag() ? MP4DecReadQuantMatrix(reader) : mpeg::kMpeg4InterMatrix;
+    vol.as16IntraMatrix = reader.Flag() ? MP4DecReadQuantMatrix(reader) : mpeg::Mp4DecDefaultIntraMatrix;
+    vol.as16InterMatrix = reader.Flag() ? MP4DecReadQuantMatrix(reader) : mpeg::Mp4DecDefaultInterMatrix;
 }
 
 u32 ParseTools(BitReader& reader, bool firstVersion, MP4DecVol& vol) {
