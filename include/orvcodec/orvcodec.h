@@ -452,8 +452,7 @@ typedef struct VidEncOutput {
  * picture that needs more is refused with an error and 0 bytes; the stream stays whole, and the next picture gets a
  * coarser quantiser if the limits allow it. SetParam leaves the rates alone when the upper bit rate is 0. Bits spent
  * above the bit rate are paid back, up to a minute's worth, by H.263 and MPEG-2 also across SetParam; bits that were
- * saved are not spent later, so a scene with quiet spells stays below the rate. A size that is no multiple of 16 needs
- * about half as much memory again: SetParam can go to one only from another such size, or from a much larger one.
+ * saved are not spent later, so a scene with quiet spells stays below the rate.
  *
  * MPEG-4: sizes up to 4080, frame rates up to 30, capture rates up to 31, bit rates above 1000. Tool flags 0x100: whole
  * samples; 0x200: half samples; 0x400: also four vectors; 0x800: these in half samples too; 0: by the picture's size.

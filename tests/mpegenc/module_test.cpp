@@ -58,10 +58,14 @@ TEST(MpegEncoders, RefuseBadRecordsByName) {
 TEST(MpegEncoders, AskForThePromisedMemory) {
     const s32 promised[] = {404874, 408288, 411224};
     for (s32 i = 0; i < 3; ++i) {
-        const VidEncParam param = Record(*kAll[i], 352, 288);
-        s32 bytes = 0;
-        kAll[i]->module->operations->GetMemSize(&param, &bytes);
-        EXPECT_EQ(bytes, promised[i]);
+        const auto bytesFor = [i](s32 width, s32 height) {
+            const VidEncParam param = Record(*kAll[i], width, height);
+            s32 bytes = 0;
+            kAll[i]->module->operations->GetMemSize(&param, &bytes);
+            return bytes;
+        };
+        EXPECT_EQ(bytesFor(352, 288), promised[i]);
+        EXPECT_LE(bytesFor(350, 282), promised[i]);  // SetParam opens it in the same memory
     }
 }
 

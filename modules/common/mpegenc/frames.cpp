@@ -1,5 +1,6 @@
 #include "common/mpegenc/frames.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "common/base/copy_plane.h"
@@ -14,14 +15,22 @@ Planes ContiguousPlanes(u8* picture, const Geometry& geometry) {
     return {{picture, width}, {picture + pixels, width / 2}, {picture + pixels * 5 / 4, width / 2}};
 }
 
-void MemFrameCopy(const Planes& padded, const u8* picture, const Geometry& geometry) {
-    const auto copy = [&picture](const Samples& plane, s32 width, s32 height) {
+// Copies a contiguous picture of the host's size into the top left corner of a frame, and fills the rest of its coded
+// size.
+void MemFrameCopy(const Planes& frame, const u8* picture, const Geometry& geometry, u8 padding) {
+    const auto copy = [&](const Samples& plane, s32 shift) {
+        const s32 width = geometry.width >> shift, height = geometry.height >> shift;
+        const s32 codedWidth = geometry.CodedWidth() >> shift, codedHeight = geometry.CodedHeight() >> shift;
         CopyPlane(picture, width, plane.first, plane.stride, width, height);
         picture += width * height;
+        for (s32 y = width < codedWidth ? 0 : height; y < codedHeight; ++y) {
+            const s32 x = y < height ? width : 0;
+            std::fill_n(plane.At(x, y).first, codedWidth - x, padding);
+        }
     };
-    copy(padded.y, geometry.width, geometry.height);
-    copy(padded.u, geometry.width / 2, geometry.height / 2);
-    copy(padded.v, geometry.width / 2, geometry.height / 2);
+    copy(frame.y, 0);
+    copy(frame.u, 1);
+    copy(frame.v, 1);
 }
 
 }  // namespace
@@ -38,9 +47,9 @@ void Frames::LayOut(const Geometry& geometry) {
     }
 }
 
-void Frames::TakeSource(u8* picture, const Geometry& geometry) {
-    source = ContiguousPlanes(paddedCopy ? paddedCopy : picture, geometry);
-    if (paddedCopy) MemFrameCopy(source, picture, geometry);
+void Frames::TakeSource(u8* picture, const Geometry& geometry, u8 padding) {
+    source = geometry.IsPadded() ? reconstruction : ContiguousPlanes(picture, geometry);
+    if (geometry.IsPadded()) MemFrameCopy(source, picture, geometry, padding);
 }
 
 void Frames::Swap() {

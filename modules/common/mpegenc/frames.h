@@ -22,12 +22,9 @@ struct Geometry {
     constexpr s32 CodedHeight() const { return 16 * MbRows(); }
     constexpr s32 CodedPixels() const { return 256 * Macroblocks(); }
     constexpr bool IsPadded() const { return width % 16 != 0 || height % 16 != 0; }
-    constexpr s32 PaddedCopyBytes() const { return CodedPixels() * 3 / 2; }
     constexpr s32 FrameStride() const { return CodedWidth() + 2 * kMarginColumns; }
     constexpr s32 FrameLumaBytes() const { return FrameStride() * (CodedHeight() + 2 * kMarginRows); }
     constexpr s32 TwoFramesBytes() const { return 3 * FrameLumaBytes(); }
-    // What the pictures count in the memory that is promised to hosts.
-    constexpr s32 PromisedBytes() const { return TwoFramesBytes() + (IsPadded() ? PaddedCopyBytes() + 16 : 0); }
 };
 
 // Samples to be read, or written.
@@ -51,15 +48,15 @@ struct Planes {
 };
 
 struct Frames {
-    u8* block;       // of TwoFramesBytes
-    u8* paddedCopy;  // of PaddedCopyBytes, only when the size is no multiple of 16
+    u8* block;  // of TwoFramesBytes
     Planes source;
     Planes reconstruction;  // of the picture being coded
     Planes reference;       // the reconstruction of the last picture that was delivered
 
     void LayOut(const Geometry& geometry);
-    // The host's picture is coded where it lies, or in the top left corner of the padded copy.
-    void TakeSource(u8* picture, const Geometry& geometry);
+    // The host's picture is coded where it lies. One that is no multiple of 16 is copied into the reconstruction and
+    // filled up with `padding`, so the source of a block must not be read once the block is reconstructed.
+    void TakeSource(u8* picture, const Geometry& geometry, u8 padding = 0);
     void Swap();
 };
 

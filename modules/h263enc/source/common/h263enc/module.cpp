@@ -32,8 +32,6 @@ u32 PlanBuffers(MemoryPlan& plan, H263EncHandle& encoder) {
     plan.Block(encoder.frames.block, geometry.TwoFramesBytes());
     plan.Block(encoder.vectors.columns, geometry.MbColumns() + 1);
     if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_REF_REC"];
-    if (geometry.IsPadded()) plan.Block(encoder.frames.paddedCopy, geometry.PaddedCopyBytes());
-    if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_RESIZE_PIC"];
     plan.Block(encoder.rtpInfo, geometry.Macroblocks());
     return plan.Failed() ? kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_RTP_INFO"] : 0;
 }
@@ -73,7 +71,6 @@ void Configure(H263EncHandle& encoder, const VidEncCodecPart& codec) {
     encoder.header.phi = static_cast<u32>((geometry.height + 3) / 4);
     encoder.gobRows = geometry.CodedHeight() <= 400 ? 1 : geometry.CodedHeight() <= 800 ? 2 : 4;
     encoder.frames.LayOut(geometry);
-    if (encoder.frames.paddedCopy) std::fill_n(encoder.frames.paddedCopy, geometry.PaddedCopyBytes(), kPaddingSample);
     H263RateControlChange(encoder.rc, codec, geometry);
 }
 
@@ -113,12 +110,14 @@ u32 H263EncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
 
 void TakePicture(H263EncHandle& encoder, u8* picture) {
     const Geometry& geometry = encoder.geometry;
-    encoder.frames.TakeSource(picture, geometry);
+    encoder.frames.TakeSource(picture, geometry, kPaddingSample);
     if (geometry.height != 600 || geometry.width == 1) return;  // a single column has no chroma
     // Receivers know such pictures as 608 rows high: luma and U go on with what lies behind them.
     const Planes& source = encoder.frames.source;
     const s32 width = geometry.width, lumaBytes = 600 * width, chromaBytes = 300 * (width / 2);
-    std::memcpy(source.y.At(0, 600).first, picture + lumaBytes, static_cast<size_t>(8 * width));
+    const s32 codedWidth = geometry.CodedWidth(), extraBytes = 8 * width;
+    for (s32 y = 600, taken = 0; taken < extraBytes; ++y, taken += codedWidth)
+        std::copy_n(picture + lumaBytes + taken, std::min(codedWidth, extraBytes - taken), source.y.At(0, y).first);
     CopyPlane(picture + lumaBytes + chromaBytes, width / 2, source.u.At(0, 300).first, source.u.stride, width / 2, 4);
 }
 
@@ -210,6 +209,7 @@ u32 H263EncoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
     return kErrors.Analyze(code, length, buffer);
 }
 
+// The answer never grows when a side shrinks, so SetParam can always go to a smaller size.
 u32 H263EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_H263ENC_GETMEMSIZE_INPUT_POINT"];
     constexpr s32 kPromisedRecordBytes = 5688;
@@ -217,7 +217,7 @@ u32 H263EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     H263EncHandle sized = {}, *none = nullptr;
     const Geometry& geometry = sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
     if (!IsCodable(geometry)) return 0;  // Open tells why
-    *bytes += geometry.PromisedBytes() + 4 * geometry.MbRows() + 8 * geometry.Macroblocks();
+    *bytes += geometry.TwoFramesBytes() + 4 * geometry.MbRows() + 8 * geometry.Macroblocks();
     MemoryPlan plan = MemoryPlan::Counting();
     plan.Block(none, 1);
     PlanBuffers(plan, sized);

@@ -16,7 +16,6 @@ void PlanBuffers(MemoryPlan& plan, Mp4EncHandle& encoder) {
     const Geometry& geometry = encoder.geometry;
     plan.Block(encoder.columns, geometry.MbColumns() + 1);
     plan.Block(encoder.frames.block, geometry.TwoFramesBytes());
-    if (geometry.IsPadded()) plan.Block(encoder.frames.paddedCopy, geometry.PaddedCopyBytes());
 }
 
 u32 CheckRates(const VidEncCodecPart& codec) {
@@ -167,6 +166,7 @@ u32 Mp4vEncoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
     return kErrors.Analyze(code, length, buffer);
 }
 
+// The answer never grows when a side shrinks, so SetParam can always go to a smaller size.
 u32 Mp4vEncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_MPEG4ENC_GETMEMSIZE_INPUT_POINT"];
     constexpr s32 kPromisedRecordBytes = 5162;
@@ -174,7 +174,7 @@ u32 Mp4vEncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     Mp4EncHandle sized = {}, *none = nullptr;
     const Geometry& geometry = sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
     if (!geometry.IsWithin(kMaxSize, kMaxSize)) return 0;  // Open tells why
-    *bytes += geometry.PromisedBytes() + geometry.CodedWidth();
+    *bytes += geometry.TwoFramesBytes() + geometry.CodedWidth();
     MemoryPlan plan = MemoryPlan::Counting();
     plan.Block(none, 1);
     PlanBuffers(plan, sized);
