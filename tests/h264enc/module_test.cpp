@@ -91,6 +91,7 @@ TEST(H264EncModule, MemorySizes) {
     };
     EXPECT_EQ(bytesFor(Record(1280, 720)), 7143569);
     EXPECT_EQ(bytesFor(Record(352, 288)), 1754696);
+    EXPECT_LE(bytesFor(Record(350, 286)), 1754696);  // or SetParam could not go there
     EXPECT_EQ(bytesFor(Record(352, 288, 0x40000)), 1754696 + 512000 + 1200000 + 20010);
     EXPECT_EQ(bytesFor(Record(352, 288, 0, Items({{VID_ITEM_ENC_BS_SIZE, 3000000}}).List())), 1754696 + 800000);
     VidEncParam huge = Record(16, 16, 0);

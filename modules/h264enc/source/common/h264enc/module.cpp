@@ -37,15 +37,15 @@ void PlanBuffers(MemoryPlan& plan, H264EncHandle& encoder) {
     }
 }
 
-// What hosts have always been told. Large pictures are reckoned with two bands unless an item says otherwise.
+// What hosts have always been told for whole macroblocks. Large pictures are reckoned with two bands unless an item
+// says otherwise. Sizes off the grid need no copy of the input, so a smaller picture always fits where a larger one
+// did.
 s64 PromisedMemSize(const VidEncCodecPart& codec, const Layout& layout) {
     const bool counted = FindParamItem<const VidEncThreadItem>(codec.ptExtension, VID_ITEM_ENC_THREADS);
     const s64 bands = counted || layout.Pixels() < 1280 * 720 ? layout.bands : 2;
     const s64 padded = s64{layout.LumaStride()} * (16 * layout.mbHeight + 2 * kFrameMarginRows);
-    const bool offGrid = layout.width % 16 || layout.height % 16;
     return bands * (s64{layout.outputLimit} + layout.workBytes + 20010) - layout.outputLimit + 3 * padded +
-           116 * layout.mbWidth * (layout.mbHeight + 1) + 5 * layout.mbHeight + 26844 +
-           (offGrid ? layout.Pixels() * 3 / 2 + 16 : 0);
+           116 * layout.mbWidth * (layout.mbHeight + 1) + 5 * layout.mbHeight + 26844;
 }
 
 H264EncPicture PictureAt(u8* memory, const Layout& layout) {
