@@ -12,7 +12,8 @@ TEST(EncWorkers, RunsEveryShareOnceAndSideBySide) {
         EncWorkers workers;
         ASSERT_TRUE(workers.Open(shares, nullptr, false));
         s32 runs[EncWorkers::kMaxShares] = {};
-        for (s32 round = 1; round <= 20; ++round) {
+        for (s32 round = 1; round <= 60; ++round) {
+            if (round == 30) OSSleep(5);  // workers that stayed awake give up
             std::latch together(shares);
             workers.Run([&](s32 share) {
                 together.arrive_and_wait();

@@ -3,6 +3,9 @@
 //     workers.Run([&](s32 share) { EncodeTile(tiles[share]); });
 //
 // What the caller wrote before Run is visible to every share, and what the shares wrote is visible after it.
+//
+// Waking a sleeping thread takes a tenth of a millisecond, twice a run. So while runs follow each other without a
+// pause, as when a file is converted, the threads stay awake between them. At a camera's pace they sleep.
 #pragma once
 
 #include "common/base/types.h"
@@ -38,12 +41,15 @@ class EncWorkers {
     };
 
     void RunShares(Routine routine, const void* context);
+    bool StaysAwake() const;
     static u32 Work(void* worker);
 
     Worker workers_[kMaxShares];  // entry 0 is not used
     s32 shares_ = 0;
     Routine routine_ = nullptr;  // null tells a started worker to end
     const void* context_ = nullptr;
+    s64 lastRunEnded_ = 0;  // microseconds
+    s32 runsWithoutPause_ = 0;
 };
 
 }  // namespace orv

@@ -64,6 +64,7 @@ constexpr s64 kOSLargePage = 2 << 20;
 void* OSMapPages(s64 bytes, bool largePages);
 void OSUnmapPages(void* pages, s64 bytes);
 
+s64 OSMicroseconds();                        // of a clock that only goes forward
 void OSSleep(s32 milliseconds);              // 0 gives up the rest of the time slice
 s32 AtomicAddl32(s32* counter, s32 addend);  // the previous value
 

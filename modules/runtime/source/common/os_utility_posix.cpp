@@ -169,6 +169,12 @@ void OSUnmapPages(void* pages, s64 bytes) {
     if (pages) munmap(pages, static_cast<size_t>(bytes));
 }
 
+s64 OSMicroseconds() {
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return s64{time.tv_sec} * 1000000 + time.tv_nsec / 1000;
+}
+
 void OSSleep(s32 milliseconds) {
     if (milliseconds <= 0) {
         sched_yield();
