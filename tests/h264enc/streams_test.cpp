@@ -65,12 +65,12 @@ TEST(H264EncStreams, BandsWithTheirItems) {
     }
 }
 
-// Bands of two rows, or with a small work buffer, are filtered when all have ended; the others filter themselves.
+// Bands of one row, or with a small work buffer, are filtered when all have ended; the others filter themselves.
 TEST(H264EncStreams, DeblockingAcrossBands) {
-    for (const auto& [bands, workBytes] : {std::pair{2, 100000}, {4, 100000}, {5, 100000}, {3, 4096}}) {
+    for (const auto& [bands, workBytes] : {std::pair{2, 100000}, {4, 100000}, {6, 100000}, {3, 4096}}) {
         const Items items({{VID_ITEM_ENC_BS_SIZE, workBytes}}, bands);
         for (const u32 flags : {0x800u, 0x10000u}) {
-            const VidEncParam record = WithQp(Record(96, 192, flags, items.List()), 38);
+            const VidEncParam record = WithQp(Record(workBytes == 4096 ? 176 : 96, 192, flags, items.List()), 38);
             for (const VidEncParam& structure : {record, WithFields(record)}) {
                 Recorder recorder(structure);
                 for (const Scene scene : test::kScenes)

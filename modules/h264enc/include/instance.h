@@ -1,6 +1,8 @@
 // The coder of one band of macroblock rows, and the steps that a macroblock goes through.
 #pragma once
 
+#include <atomic>
+
 #include "common/cabac/cabac_encoder.h"
 #include "common/h264/cabac_contexts.h"
 #include "h264enc/include/kernels.h"
@@ -35,7 +37,7 @@ struct MotionStatistics {
 };
 
 // While a picture is coded an instance writes only itself, its own rows of the reconstruction and of the macroblock
-// records, and the rate control; of other bands it reads nothing.
+// records, and the rate control; of other bands it reads nothing. Only a seam is filtered across two that have ended.
 struct H264EncInstance {
     PictureSetup picture;
     RateControl* rateControl;
@@ -46,6 +48,7 @@ struct H264EncInstance {
     u32 result;
     s32 slices;
     MotionStatistics motion;
+    std::atomic<bool> seamHalfReady;  // this band or the one above has filtered itself
 
     H264EncBitWriter writer;
     H264EncCabac cabac;
@@ -88,11 +91,13 @@ struct BandCoder {
 };
 u32 EncodeBand(H264EncInstance& inst, BandCoder coder);
 
-// The band at the top filters its rows but the last as it goes, while they are still in the cache. DeblockBand follows
-// a band's last slice, in its thread; DeblockSeam is for each band in turn when all have ended.
+// The band at the top filters its rows but the last as it goes, while they are still in the cache. FinishBand follows
+// a band's last slice, in its thread; `below` is null for the last band. Where bands cannot finish themselves,
+// DeblockFrame follows when all have ended.
+bool BandsCanFinishThemselves(const PictureSetup& picture, s32 bands, s32 workBytes);
 void DeblockRow(const PictureSetup& picture, s32 row);
-void DeblockBand(const H264EncInstance& inst);
-void DeblockSeam(const H264EncInstance& inst);
+void FinishBand(H264EncInstance& inst, H264EncInstance* below);
+void DeblockFrame(const PictureSetup& picture);
 
 inline constexpr u8 H264EncLambdaTable[kMaxQp + 1] = {
     1, 1, 1, 1, 1, 1, 1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  2,  2,  2,  2,  3,  3,  3,  4,  4,  4,

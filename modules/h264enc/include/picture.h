@@ -69,6 +69,7 @@ struct PictureSetup {
     bool fineFlatRuns;  // the first macroblock of a flat run gets a QP of its own
     IntraRegions intraRegions;
     s32 mbsPerSlice, sliceBytes, sliceLimit;
+    bool bandsFinish;  // each band filters and extends its own rows; else that waits until all have ended
 
     H264EncPicture MacroblockOf(const H264EncPicture& picture, s32 x, s32 y) const {
         const ptrdiff_t chroma = 8 * (y * chromaStride + x);
@@ -76,7 +77,8 @@ struct PictureSetup {
     }
 };
 
-// Fills the margins of a frame or field of this setup with its edge samples.
-void PictureExtendBorder1(const PictureSetup& setup, const H264EncPicture& picture);
+// Fills the margins of the reconstruction with its edge samples, as far as they follow from these luma lines and their
+// chroma. Both numbers are even.
+void PictureExtendBorder1(const PictureSetup& setup, s32 firstLine, s32 endLine);
 
 }  // namespace orv::h264enc

@@ -33,25 +33,21 @@ void LoadSource(H264EncInstance& inst) {
                     source.height / 2);
 }
 
-// Some ninety rows are read and written side by side, more than a processor follows by itself. Each macroblock asks for
-// its share of the rows of the next cache line.
-void PrefetchAhead(const H264EncInstance& inst) {
-    const PictureSetup& picture = inst.picture;
-    const s32 x = inst.mb.x, y = inst.mb.y;
-    const auto prefetch = [](const u8* plane, ptrdiff_t stride, s32 column, s32 row, s32 rows) {
-        // As a number: at the end of the host's picture the address may lie outside it.
-        uintptr_t address = reinterpret_cast<uintptr_t>(plane) + static_cast<uintptr_t>(row * stride + column);
-        for (; rows > 0; --rows, address += static_cast<uintptr_t>(stride))
-            __builtin_prefetch(reinterpret_cast<const void*>(address));
-    };
-    const auto planes = [&](const auto& from, ptrdiff_t lumaStride, ptrdiff_t chromaStride, s32 rowsDown) {
-        prefetch(from.y, lumaStride, 16 * x + 128, 16 * y + 4 * (x % 4) + rowsDown, 4);
-        prefetch(from.u, chromaStride, 8 * x + 128, 8 * y + x % 8 + rowsDown / 2, 1);
-        prefetch(from.v, chromaStride, 8 * x + 128, 8 * y + x % 8 + rowsDown / 2, 1);
-    };
-    planes(picture.source, picture.source.lumaStride, picture.source.chromaStride, 0);
-    planes(picture.recon, picture.lumaStride, picture.chromaStride, 0);
-    planes(picture.reference, picture.lumaStride, picture.chromaStride, 6);  // the row above has read this far
+// Both are inlined by force: the compiler drops the call of a function that does nothing but prefetch.
+[[gnu::always_inline]] inline void Prefetch(const u8* plane, ptrdiff_t offset) {
+    // As a number: at the end of the host's picture the address may lie outside it.
+    __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(plane) + offset));
+}
+
+// The host's picture is seldom in the cache, and 32 of its lines are read side by side, more than a processor follows
+// by itself. Each macroblock asks for its share of those lines, two cache lines ahead.
+[[gnu::always_inline]] inline void PrefetchSource(const SourcePicture& source, s32 x, s32 y) {
+    constexpr s32 kAhead = 128;
+    for (s32 line = 0; line < 4; ++line)
+        Prefetch(source.y, (16 * y + 4 * (x % 4) + line) * source.lumaStride + 16 * x + kAhead);
+    const ptrdiff_t chroma = (8 * y + x % 8) * source.chromaStride + 8 * x + kAhead;
+    Prefetch(source.u, chroma);
+    Prefetch(source.v, chroma);
 }
 
 void FindNeighbours(H264EncInstance& inst, s32 sliceStart) {
@@ -129,12 +125,13 @@ class BandLoop {
           rateBand_{inst.firstRow, 0} {}
 
     u32 Run() {
+        const bool filtersAsItGoes = picture_.tools.Has(kToolDeblocking) && picture_.bandsFinish && inst_.firstRow == 0;
         mb_.qp = rowQp_ = picture_.qp;
         StartSlice(inst_.firstRow * picture_.mbWidth);
         for (s32 y = inst_.firstRow; y < inst_.endRow; ++y) {
             if (coder_.steered) StepRowQp(y);
             if (const u32 error = CodeRow(y)) return error;
-            if (picture_.tools.Has(kToolDeblocking) && inst_.firstRow == 0 && y > 0) DeblockRow(picture_, y - 1);
+            if (filtersAsItGoes && y > 0) DeblockRow(picture_, y - 1);
         }
         if (coder_.steered) RateControlAfterLastRow(*inst_.rateControl, inst_.endRow - 1, static_cast<s32>(rowCost_));
         return BitStreamSliceEnd_c();
@@ -209,7 +206,7 @@ class BandLoop {
         mb_.address = y * picture_.mbWidth + x;
         mb_.info = picture_.mbInfo + mb_.address;
         inst_.recon = picture_.MacroblockOf(picture_.recon, x, y);
-        PrefetchAhead(inst_);
+        PrefetchSource(picture_.source, x, y);
         LoadSource(inst_);
         CopyPlane(inst_.recon.y - 1, picture_.lumaStride, inst_.leftLuma, 1, 1, 16);
         FindNeighbours(inst_, sliceStart_);

@@ -124,9 +124,11 @@ u32 H264EncoderProcessKern(H264EncInstance& inst, bool firstBand) {
 }
 
 // What each thread does for a picture.
-void H264EncoderProcessProc(H264EncInstance& inst, bool firstBand) {
-    inst.result = H264EncoderProcessKern(inst, firstBand);
-    if (inst.result == 0 && inst.firstRow < inst.endRow && inst.picture.tools.Has(kToolDeblocking)) DeblockBand(inst);
+void H264EncoderProcessProc(const H264EncHandle& encoder, s32 band) {
+    H264EncInstance& inst = *encoder.instances[band];
+    inst.result = H264EncoderProcessKern(inst, band == 0);
+    if (inst.result == 0 && inst.picture.bandsFinish)
+        FinishBand(inst, band + 1 < encoder.layout.bands ? encoder.instances[band + 1] : nullptr);
 }
 
 void PrepareBands(H264EncHandle& encoder, const PictureSetup& picture, const PictureOutput& output) {
@@ -138,6 +140,7 @@ void PrepareBands(H264EncHandle& encoder, const PictureSetup& picture, const Pic
         inst.endRow = band == bands - 1 ? picture.mbHeight : inst.firstRow + rows;
         inst.slices = 0;
         inst.motion = {};
+        inst.seamHalfReady = false;
         BitStreamInit_c(inst.writer, band ? inst.ownOutput : output.data + output.bytes,
                         encoder.layout.outputLimit - output.bytes);
     }
@@ -171,7 +174,7 @@ u32 JoinBands(const H264EncHandle& encoder, PictureOutput& output) {
 
 u32 CodeBands(H264EncHandle& encoder, const PictureSetup& picture, PictureOutput& output) {
     PrepareBands(encoder, picture, output);
-    encoder.workers.Run([&](s32 band) { H264EncoderProcessProc(*encoder.instances[band], band == 0); });
+    encoder.workers.Run([&](s32 band) { H264EncoderProcessProc(encoder, band); });
     u32 error = 0;
     s32 failedBands = 0;
     for (s32 band = 0; band < encoder.layout.bands; ++band) {
@@ -184,9 +187,10 @@ u32 CodeBands(H264EncHandle& encoder, const PictureSetup& picture, PictureOutput
         RateControlAfterFailure(encoder.rateControl, failedBands);
         return error;
     }
-    if (picture.tools.Has(kToolDeblocking))
-        for (s32 band = 0; band < encoder.layout.bands; ++band)
-            DeblockSeam(*encoder.instances[band]);
+    if (!picture.bandsFinish) {
+        if (picture.tools.Has(kToolDeblocking)) DeblockFrame(picture);
+        PictureExtendBorder1(picture, 0, 16 * picture.mbHeight);
+    }
     return 0;
 }
 
@@ -199,7 +203,7 @@ u32 H264EncoderProcessInternal(H264EncHandle& encoder, PictureSetup picture, Pic
         return VID_NO_PICTURE;
     picture.qp = rc.pictureQp;
     picture.rowSteps = !picture.key || rc.fixedKeyQp < 0;
-    if (!picture.key) PictureExtendBorder1(picture, picture.reference);
+    picture.bandsFinish = BandsCanFinishThemselves(picture, encoder.layout.bands, encoder.layout.workBytes);
 
     const s32 before = output.bytes;
     if (encoder.packets && before == 0) {
