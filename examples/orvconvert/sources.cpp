@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <sstream>
 #include <utility>
 #include <vector>
 
 #include "formats.h"
+#include "read_ahead.h"
 
 namespace {
 
@@ -27,6 +29,7 @@ class RawSource : public PictureSource {
             if (std::feof(file_.get())) return std::nullopt;
             Fail("not a .y4m file any more: no FRAME line");
         }
+        if (!last_.empty()) picture_.swap(last_);
         const size_t bytes = std::fread(picture_.data(), 1, picture_.size(), file_.get());
         if (bytes == 0 && !framed_) return std::nullopt;
         if (bytes != picture_.size()) Fail("the last picture is cut short");
@@ -34,6 +37,9 @@ class RawSource : public PictureSource {
     }
 
     double Rate() const override { return rate_; }
+
+    // From now on a picture stays valid while the next one is read.
+    void KeepLastPicture() { last_.resize(picture_.size()); }
 
  private:
     void ReadHeader() {
@@ -68,7 +74,7 @@ class RawSource : public PictureSource {
     Size size_;
     double rate_ = 0;
     bool framed_ = false;
-    std::vector<uint8_t> picture_;
+    std::vector<uint8_t> picture_, last_;
 };
 
 std::string ErrorName(uint32_t code) {
@@ -184,7 +190,13 @@ std::unique_ptr<PictureSource> OpenSource(const Options& options) {
     const std::string ending = Ending(options.input);
     if (ending == ".y4m" && options.size && !FindFormat(Ending(options.output)))
         Fail("pictures are scaled when they are decoded or encoded, not from one raw file to another");
-    if (ending == ".yuv" || ending == ".y4m") return std::make_unique<RawSource>(options.input, options.size);
+    if (ending == ".yuv" || ending == ".y4m") {
+        auto source = std::make_unique<RawSource>(options.input, options.size);
+        // A pipe could hold the reader when no more pictures are wanted.
+        if (options.threads < 2 || !std::filesystem::is_regular_file(options.input)) return source;
+        source->KeepLastPicture();
+        return ReadAhead(std::move(source));
+    }
     if (const StreamFormat* format = FindFormat(ending)) return std::make_unique<DecodedSource>(*format, options);
     Fail("no format has the ending '" + ending + "'; see --help");
 }
