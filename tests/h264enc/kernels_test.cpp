@@ -310,6 +310,10 @@ TEST(H264EncKernels, ScansAndLevels) {
                  });
     CompareSlots({&Table::ArrayNonZeroCount4, &Table::ArrayNonZeroCount16},
                  [](auto kernel, KernelRun& run) { Keep(run, kernel(Levels(run))); });
+    CompareSlots({&Table::H264CoeffCost}, [](auto kernel, KernelRun& run) {
+        const s32 start = run.Number(0, 1);
+        Keep(run, kernel(Levels(run) + start, 16 - start));
+    });
     CompareSlots({&Table::GetResidualCoeffMulti}, [](auto kernel, KernelRun& run) {
         const s32 start = run.Number(0, 1);
         const s16* const levels = Levels(run, start);

@@ -81,7 +81,7 @@ using Dequant8x8Kernel = void(const s16* levels, s16* out, const Quantiser8x8& q
 
 using ScanKernel = void(s16* out, const s16* in);
 using CountKernel = s32(const s16* values);
-using LevelCostKernel = s32(const s16* scanned, s32 count);
+using LevelCostKernel = s32(const s16* scanned, s32 count);  // 15 or 16
 using AreaLevelsKernel = s32(const s16* scanned, s32 start, u8* counts);
 using RunLevelKernel = void(H264EncResidualBlock& block, const s16* scanned, s32 start);  // levels before start are 0
 using ChromaRunLevelKernel = void(H264EncResidualBlock& block, const s16* scanned);

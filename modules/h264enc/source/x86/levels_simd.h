@@ -44,7 +44,36 @@ void Scan(s16* out, const s16* in) {
     }
 }
 
+#else
+
+// Eight levels in scan order: those that are not in their place already are inserted one by one.
+template <const auto& kOrder, s32 kFirst, s32... kLanes>
+[[gnu::always_inline]] inline Vector ScannedVector(const s16* in, std::integer_sequence<s32, kLanes...>) {
+    Vector levels = LoadAligned16(in + kFirst);
+    ((levels = kOrder[kFirst + kLanes] == kFirst + kLanes
+                   ? levels
+                   : _mm_insert_epi16(levels, in[kOrder[kFirst + kLanes]], kLanes)),
+     ...);
+    return levels;
+}
+
+template <const auto& kOrder, s32 kFirst = 0>
+[[gnu::always_inline]] inline void ScanBlock(s16* out, const s16* in) {
+    Store16(out + kFirst, ScannedVector<kOrder, kFirst>(in, std::make_integer_sequence<s32, 8>{}));
+    if constexpr (kFirst + 8 < kOrder.size()) ScanBlock<kOrder, kFirst + 8>(out, in);
+}
+
+template <const auto& kOrder, s32 kBlocks>
+void Scan(s16* out, const s16* in) {
+    for (s32 block = 0; block < kBlocks; ++block)
+        ScanBlock<kOrder>(out + block * kOrder.size(), in + block * kOrder.size());
+}
+
 #endif
+
+void ScanZigzag2x2(s16* out, const s16* in) {
+    Store8(out, Load8(in));
+}
 
 // Sixteen levels as saturated bytes.
 inline Vector LevelBytes(const s16* values) {
@@ -82,16 +111,28 @@ inline Vector CostsOfOnes(Vector levels, s32 start) {
     return _mm_andnot_si128(Zeros(levels), _mm_add_epi8(within1, _mm_add_epi8(within3, within6)));
 }
 
+// `largest` holds the levels plus 1, which makes -1, 0 and 1 into 0 to 2.
+inline s32 TotalCost(Vector costs, Vector largest) {
+    const s32 cost = Total(_mm_sad_epu8(costs, _mm_setzero_si128()));
+    return AllZero(_mm_subs_epu8(largest, simd::Bytes(2))) ? cost : kCostOfLargeLevel;
+}
+
+s32 H264CoeffCost(const s16* scanned, s32 count) {
+    // Of 15 levels the second load takes the eighth again.
+    const Vector rest = count == 16 ? Load16(scanned + 8) : _mm_srli_si128(Load16(scanned + 7), 2);
+    const Vector levels = _mm_packs_epi16(Load16(scanned), rest);
+    return TotalCost(CostsOfOnes(levels, 0), _mm_add_epi8(levels, simd::Bytes(1)));
+}
+
 s32 GetResidualCoeffMulti(const s16* scanned, s32 start, u8* counts) {
     Vector costs = _mm_setzero_si128(), largest = costs;
     for (s32 block = 0; block < 4; ++block) {
         const Vector levels = LevelBytes(scanned + 16 * block);
         counts[kAreaInCache[block]] = static_cast<u8>(CountLevels(levels));
         costs = _mm_add_epi8(costs, CostsOfOnes(levels, start));
-        largest = _mm_max_epu8(largest, _mm_add_epi8(levels, simd::Bytes(1)));  // -1, 0 and 1 become 0 to 2
+        largest = _mm_max_epu8(largest, _mm_add_epi8(levels, simd::Bytes(1)));
     }
-    const s32 cost = Total(_mm_sad_epu8(costs, _mm_setzero_si128()));
-    return AllZero(_mm_subs_epu8(largest, simd::Bytes(2))) ? cost : kCostOfLargeLevel;
+    return TotalCost(costs, largest);
 }
 
 // `mask` has a bit for each level among `count` positions.
@@ -122,16 +163,16 @@ void GetResidualCoeffUV(H264EncResidualBlock& block, const s16* scanned) {
 }
 
 void InstallLevels(H264EncKernelTable& table) {
-#ifdef __SSSE3__
+    table.ScanZigzag2x2 = ScanZigzag2x2;
     table.ScanZigzag4x4 = Scan<kZigzagDc, 1>;
     table.ScanZigzag4x4Field = Scan<kFieldDc, 1>;
     table.ScanZigzag8x8 = Scan<kZigzag4, 4>;
     table.ScanZigzag8x8Field = Scan<kField4, 4>;
     table.ScanZigzag8x8DCT8 = Scan<kZigzag8, 1>;
     table.ScanZigzag8x8FieldDCT8 = Scan<kField8, 1>;
-#endif
     table.ArrayNonZeroCount4 = ArrayNonZeroCount4;
     table.ArrayNonZeroCount16 = ArrayNonZeroCount16;
+    table.H264CoeffCost = H264CoeffCost;
     table.GetResidualCoeffMulti = GetResidualCoeffMulti;
     table.GetResidualCoeff16 = GetResidualCoeff16;
     table.GetResidualCoeffUV = GetResidualCoeffUV;
