@@ -39,6 +39,15 @@ refuse moving.264 --quality 5 moving.y4m moving.264  # an option without effect
 refuse still.jpg --picture 1000 moving.264 still.jpg # fewer pictures
 refuse moving.y4m --size 64x48 moving.y4m moving.y4m # nothing that scales
 
+# With threads the pictures are read ahead: all of them, in order, and a cut one is still told.
+convert --qp 30 --threads 2 moving.y4m ahead.264
+ln -s /dev/stdin pipe.y4m
+cat moving.y4m | convert --qp 30 --threads 2 pipe.y4m piped.264
+cmp ahead.264 piped.264
+head -c -1 moving.y4m >cut.y4m
+refuse ahead.264 --threads 2 cut.y4m ahead.264
+rm ahead.264 piped.264 pipe.y4m cut.y4m
+
 convert moving.y4m moving.y4m # onto itself
 convert --sums moving.y4m | cmp - "$streams/h264/02-p-cavlc.md5"
 convert --size 64x48 still.jpg still.jpg
