@@ -107,6 +107,21 @@ TEST(RateControl, DropsFramesAndFieldPairsAlikeAlsoAfterAFailure) {
     }
 }
 
+TEST(RateControl, ClockAndRowModelOutlastYears) {
+    ModelEncoder encoder(999999, 1000000, 15, 15);
+    encoder.Feed(500, 5000);
+    RateControl& rc = encoder.rc;
+    const s64 frames = s64{1} << 32, ticks = frames * (1024000 / 15);
+    rc.clock = {rc.clock.time + ticks, rc.clock.lastCoded + ticks, rc.clock.previousCoded + ticks,
+                rc.clock.codedFrames + frames};
+    const s64 factor = INT64_MAX / 2 / rc.bucket.modelSum + 1;
+    rc.bucket.modelSum *= factor;
+    rc.bucket.modelCount *= factor;
+    encoder.Feed(500, 8000);
+    EXPECT_NEAR(static_cast<double>(encoder.coded), 300, 1);
+    EXPECT_NEAR(static_cast<double>(encoder.bits) / 20, 1000000, 100000);
+}
+
 TEST(RateControl, FrameRateGivesWayAndComesBack) {
     ModelEncoder encoder(600000, 600000, 5, 30);
     encoder.Feed(300, 100000);

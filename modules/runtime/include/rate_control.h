@@ -129,7 +129,8 @@ void RateControlIFrameSize(RateControl& rc, s32 mode);
 bool RateControlBeforePicture(RateControl& rc, const RateControlPicture& picture);
 
 // The change of QP for this row, from the bits and the cost of the band's row before it. With several bands the sum
-// of a band's changes may leave the record's range.
+// of a band's changes may leave the record's range. The bands also share the steps that a picture may take from its QP,
+// so each gets only a part of them: key pictures, which take all, stay finer and are larger.
 s32 RateControlBeforeRow(RateControl& rc, RateControlBand& band, s32 row, s32 bits, s32 cost);
 void RateControlAfterLastRow(RateControl& rc, s32 row, s32 cost);
 

@@ -56,7 +56,8 @@ s32 StepAfterRow(RateControl& rc, s64 expected, s32 row, s32 bits, s32 cost) {
 void LearnFromRow(RateControl& rc, s32 row, s32 bits, s32 cost) {
     RateControl::Bucket& bucket = rc.bucket;
     if (!rc.picture.key) rc.rows[row].weight = cost;
-    if (bucket.modelSum > INT64_MAX / 2) {  // only their ratio counts
+    // Only their ratio counts; the count is also multiplied by a quantiser step of 21 bits.
+    if (bucket.modelSum > INT64_MAX / 2 || bucket.modelCount > s64{1} << 41) {
         bucket.modelSum /= 2;
         bucket.modelCount /= 2;
     }
