@@ -409,8 +409,8 @@ typedef struct VidEncOutput {
  * Record: up to 4080 rows; QP 0 to 51; bit rates above 1000, frame rates 1 to 30, capture rate 1 to 60. Pictures above
  * the frame rate are dropped (VID_PICTURE_NONE, no bytes). A lower bit rate of the upper one less 1 asks for an average
  * rate, any other lower one for a variable rate. Bits spent above the rate are saved later, up to a minute's worth.
- * Key pictures start at QP 24 or above, which can keep short key intervals below a constant rate. Sizes that are no
- * multiple of 16 are reckoned with one more picture of memory: SetParam may refuse one that is only a little smaller.
+ * Bits left over are not spent later, and key pictures start at QP 24 or above: key intervals of 2 to 10 stay up to a
+ * quarter below a constant rate.
  *
  * l32ToolFlags: 0        0x800 up to 792 macroblocks, else 0x200
  *               0x100    Baseline, quickest search, no intra refresh
@@ -428,10 +428,12 @@ typedef struct VidEncOutput {
  * l32PacketMode 0 writes a byte stream. With 1 a picture is a table of 128 little-endian 32-bit sizes, zeros behind the
  * last, followed by that many NAL units without start codes. A picture of more units fails.
  *
- * Items: THREADS splits the picture into bands, a slice each. BS_SIZE, 4096 to 2000000, bounds a slice, which ends as
- * soon as it is within 2048 bytes of that. ERROR_RESILIENCE and INTRA_REFRESH count only outside a list; the first
- * also keeps intra from predicting from inter, from the next key picture on. MD5_SEI adds 48 bytes to each picture.
- * DYNAMIC_KEY adds key pictures when motion has ended. INIT_QP is the QP of key pictures.
+ * Items: THREADS splits the picture into bands, a slice each; the last also takes the macroblock rows left over. Their
+ * bytes differ from run to run unless the QP is fixed, and at the same bit rate key pictures are finer and two to three
+ * times as large. BS_SIZE, 4096 to 2000000, bounds a slice, which ends as soon as it is within 2048 bytes of that.
+ * ERROR_RESILIENCE and INTRA_REFRESH count only outside a list; the first also keeps intra from predicting from inter,
+ * from the next key picture on. MD5_SEI adds 48 bytes to each picture. DYNAMIC_KEY adds key pictures when motion has
+ * ended. INIT_QP is the QP of key pictures.
  *
  * The stream buffer has the first of these sizes, with VID_ITEM_ENC_LARGE_OUTPUT 1 the second. A picture that does not
  * fit fails without bytes; the stream goes on as if it had not been there, and a key picture that failed is made up

@@ -144,6 +144,7 @@ s32 IntraModesToSend(H264EncInstance& inst, s8 (&remainders)[16]);
 void BsWriteCavlc_c(H264EncInstance& inst);
 
 void CabacCtxInit(H264EncCabac& cabac, bool intraSlice, s32 qp);
+void CabacEncodeInit(H264EncCabac& cabac, H264EncBitWriter& writer);  // behind the slice header
 void CabacMbSkip(H264EncInstance& inst, bool skip);
 void CabacWriteOneMB_c(H264EncInstance& inst);
 void CabacWriteResidual(H264EncInstance& inst);

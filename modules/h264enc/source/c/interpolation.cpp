@@ -16,6 +16,22 @@ void Intp6TapHalfPel18x18HCTemp_c(const u8* src, ptrdiff_t stride, HalfPlanes& p
             planes.h[y * kStride + x] = ClipU8((planes.rowSums[y + 2][x] + 16) >> 5);
 }
 
+void Intp6TapHalfPel18x18H_c(const u8* src, ptrdiff_t stride, HalfPlanes& planes) {
+    h264::HalfHorizontal<kSize>(planes.h, kStride, src, stride, kSize);
+}
+
+void Intp6TapHalfPel18x18V_c(const u8* src, ptrdiff_t stride, HalfPlanes& planes) {
+    h264::HalfVertical<kSize>(planes.v, kStride, src, stride, kSize);
+}
+
+void Intp6TapHalfPel18x18C_c(const u8* src, ptrdiff_t stride, HalfPlanes& planes) {
+    h264::HalfCentre<kSize>(planes.c, kStride, src, stride, kSize);
+}
+
+void Intp2TapHalfPel17x18H_c(const u8* src, ptrdiff_t stride, HalfPlanes& planes) {
+    h264::AverageBlocks(src, stride, src + 1, stride, planes.h, kStride, kSize - 1, kSize);
+}
+
 }  // namespace
 
 void Intp6TapHalfPel16x16H_c(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride) {
@@ -49,7 +65,7 @@ void Intp6TapHalfPelALL16x16_c(const u8* src, u8* h, u8* v, u8* c, ptrdiff_t str
 }
 
 void Intp6TapHalfPelALL18x18HV_c(const u8* src, ptrdiff_t stride, HalfPlanes& planes) {
-    h264::HalfVertical<kSize>(planes.v, kStride, src, stride, kSize);
+    Intp6TapHalfPel18x18V_c(src, stride, planes);
     Intp6TapHalfPel18x18HCTemp_c(src, stride, planes);
 }
 
@@ -64,13 +80,13 @@ void Intp6TapHalfPelALL18x18CFinal_c(HalfPlanes& planes) {
 }
 
 void Intp6TapHalfPelALL18x18_c(const u8* src, ptrdiff_t stride, HalfPlanes& planes) {
-    h264::HalfHorizontal<kSize>(planes.h, kStride, src, stride, kSize);
-    h264::HalfVertical<kSize>(planes.v, kStride, src, stride, kSize);
-    h264::HalfCentre<kSize>(planes.c, kStride, src, stride, kSize);
+    Intp6TapHalfPel18x18H_c(src, stride, planes);
+    Intp6TapHalfPel18x18V_c(src, stride, planes);
+    Intp6TapHalfPel18x18C_c(src, stride, planes);
 }
 
 void Intp2TapHalfPelALL18x18_c(const u8* src, ptrdiff_t stride, HalfPlanes& planes) {
-    h264::AverageBlocks(src, stride, src + 1, stride, planes.h, kStride, kSize - 1, kSize);
+    Intp2TapHalfPel17x18H_c(src, stride, planes);
     h264::AverageBlocks(src, stride, src + stride, stride, planes.v, kStride, kSize, kSize - 1);
     h264::AverageBlocks(planes.h, kStride, planes.h + kStride, kStride, planes.c, kStride, kSize - 1, kSize - 1);
 }

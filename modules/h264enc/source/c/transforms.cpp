@@ -30,14 +30,16 @@ void PixelSub_c(const u8* src, ptrdiff_t srcStride, const u8* pred, ptrdiff_t pr
             out[y][x] = src[y * srcStride + x] - pred[y * predStride + x];
 }
 
-template <s32 kSize, class Butterfly>
-void SubDct(const u8* src, ptrdiff_t srcStride, const u8* pred, ptrdiff_t predStride, s16* out, Butterfly butterfly) {
-    s32 block[kSize][kSize];
-    PixelSub_c(src, srcStride, pred, predStride, block);
-    Transform(block, butterfly);
+template <s32 kSize>
+void StoreByColumns(const s32 (&block)[kSize][kSize], s16* out) {
     for (s32 u = 0; u < kSize; ++u)
         for (s32 v = 0; v < kSize; ++v)
             out[kSize * u + v] = static_cast<s16>(block[v][u]);
+}
+
+void H264DCT4x4_c(s32 (&residual)[4][4], s16* out) {
+    Transform(residual, [](auto& line) { Forward4(line); });
+    StoreByColumns(residual, out);
 }
 
 // Where quarter i of an area begins.
@@ -63,7 +65,9 @@ void H264AddDC4x4_c(s16 dc, u8* dst, ptrdiff_t stride) {
 }  // namespace
 
 void H264SubDCT4x4_c(const u8* src, ptrdiff_t srcStride, const u8* pred, ptrdiff_t predStride, s16* out) {
-    SubDct<4>(src, srcStride, pred, predStride, out, [](auto& line) { Forward4(line); });
+    s32 residual[4][4];
+    PixelSub_c(src, srcStride, pred, predStride, residual);
+    H264DCT4x4_c(residual, out);
 }
 
 void H264SubDCT8x8_c(const u8* src, ptrdiff_t srcStride, const u8* pred, ptrdiff_t predStride, s16* out) {
@@ -79,7 +83,10 @@ void H264SubDCT16x16_c(const u8* src, ptrdiff_t srcStride, const u8* pred, ptrdi
 }
 
 void H264EncSUB8x8DCT8_c(const u8* src, ptrdiff_t srcStride, const u8* pred, ptrdiff_t predStride, s16* out) {
-    SubDct<8>(src, srcStride, pred, predStride, out, [](auto& line) { Forward8(line); });
+    s32 residual[8][8];
+    PixelSub_c(src, srcStride, pred, predStride, residual);
+    Transform(residual, [](auto& line) { Forward8(line); });
+    StoreByColumns(residual, out);
 }
 
 void H264AddiDCT4x4_c(const s16* coeff, u8* dst, ptrdiff_t stride) {

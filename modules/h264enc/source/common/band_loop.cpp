@@ -148,7 +148,7 @@ class BandLoop {
         if (!cabac_) return;
         BitStreamAlign1_c(writer);
         CabacCtxInit(inst_.cabac, picture_.key, mb_.qp);
-        inst_.cabac.coder = CabacEncoder(writer.work, writer.workBytes, writer.bits.Flush());
+        CabacEncodeInit(inst_.cabac, writer);
     }
 
     u32 BitStreamSliceEnd_c() {
@@ -164,6 +164,8 @@ class BandLoop {
     void TerminatePSlice_c() { inst_.writer.bits.Ue(static_cast<u32>(inst_.skipRun)); }
 
     s64 SliceBits() const { return cabac_ ? inst_.cabac.coder.Position() : inst_.writer.bits.Position(); }
+
+    s64 BitStreamLength_c() const { return SliceBits() / 8; }
 
     // Without flat runs, a step that no macroblock has sent is forgotten.
     void StepRowQp(s32 y) {
@@ -248,7 +250,7 @@ class BandLoop {
 
     bool SliceIsFull() const {
         if (mb_.mbType == kPSkip || mb_.address + 1 == inst_.endRow * picture_.mbWidth) return false;
-        return SliceBits() / 8 > picture_.sliceBytes ||
+        return BitStreamLength_c() > picture_.sliceBytes ||
                (coder_.steered && mb_.address + 1 - sliceStart_ >= picture_.mbsPerSlice);
     }
 

@@ -148,6 +148,10 @@ void CabacCtxInit(H264EncCabac& cabac, bool intraSlice, s32 qp) {
     cabac.lastQpDeltaSent = false;
 }
 
+void CabacEncodeInit(H264EncCabac& cabac, H264EncBitWriter& writer) {
+    cabac.coder = CabacEncoder(writer.work, writer.workBytes, writer.bits.Flush());
+}
+
 void CabacMbSkip(H264EncInstance& inst, bool skip) {
     CabacEncodeDecision(
         inst, kMbSkip + CountNeighbours(inst, [](const H264EncMBInfo& n) { return n.mbType != kPSkip; }), skip);

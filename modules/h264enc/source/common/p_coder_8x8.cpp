@@ -138,11 +138,16 @@ void PredictPartitions(H264EncInstance& inst, Block origin) {
     }
 }
 
+// This coder never predicts from the corner, so it has no plane prediction.
+Search LoadInterMBContextStageL0(H264EncInstance& inst) {
+    inst.mb.intraAvail &= ~u32{kTopLeft};
+    return StartSearch(inst);
+}
+
 void DecideMacroblock(H264EncInstance& inst) {
     constexpr s32 kWorstInterCost = 2560;  // above it any intra prediction is preferred
     H264EncMBContext& mb = inst.mb;
-    mb.intraAvail &= ~u32{kTopLeft};  // no plane prediction
-    Search search = StartSearch(inst);
+    Search search = LoadInterMBContextStageL0(inst);
     InterMBDecision(inst, search);
     if (mb.cost > kWorstInterCost) mb.cost = kUnbeatenCost;
     if (TryIntraIfPromising(inst)) AcceptIntra16x16(inst);
