@@ -9,8 +9,9 @@ namespace orv::h265enc {
 void H265EncInitRefLuma(H265EncLumaReferences& references, const H265EncContext& context, const H265EncSquare& block);
 void H265EncIntraPredLuma(Plane dst, const H265EncLumaReferences& references, s32 mode, s32 log2Size);
 
-// One mode of a luma block or of its chroma, in a trial buffer of the context.
-ConstPlane PredictIntraBlock(H265EncContext& context, s32 component, const H265EncSquare& block, s32 mode);
+// One mode of a luma block, or of both planes of its chroma, in the context's trial buffers.
+ConstPlane PredictIntraLuma(H265EncContext& context, const H265EncSquare& block, s32 mode);
+H265EncBlockBuf H265EncIntraPredChroma(H265EncContext& context, const H265EncSquare& block, s32 mode);
 
 // The chroma modes that can be named beside that of the luma.
 std::array<u8, 4> H265EncGetAllowedChromaDir(s32 lumaMode);

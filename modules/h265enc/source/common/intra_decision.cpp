@@ -81,7 +81,7 @@ class ModeSearch {
 };
 
 void RoughRecon(H265EncContext& context, const H265EncSquare& pu, s32 mode) {
-    CodeBlock(context, kLuma, pu, PredictIntraBlock(context, kLuma, pu, mode), kDst);
+    CodeBlock(context, kLuma, pu, PredictIntraLuma(context, pu, mode), kDst);
 }
 
 // CUs above firstDepth are always split.

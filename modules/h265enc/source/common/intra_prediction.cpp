@@ -49,12 +49,16 @@ void FillSides(IntraReferences& references, ConstPlane block, const AvailableSid
     references.above[1 + 2 * kSize] = references.left[1 + 2 * kSize] = 0;  // read, but with the weight 0
 }
 
-void H265EncFillRefSamples(IntraReferences& references, const H265EncContext& context, s32 component,
-                           const H265EncSquare& block) {
-    const ConstPlane samples = context.ctu.reconstruction.At(component, block.x, block.y);
+void H265EncFillRefSamples(IntraReferences& references, ConstPlane block, s32 log2Size, const AvailableSides& sides) {
+    WithBlockSize(log2Size, [&]<s32 kLog2Size>() { FillSides<1 << kLog2Size>(references, block, sides); });
+}
+
+// Of Cb and Cr, which are never smoothed.
+void H265EncInitRefChroma(IntraReferences (&references)[2], const H265EncContext& context, const H265EncSquare& block) {
     const AvailableSides sides = SidesOf(context, block);
-    WithBlockSize(block.log2Size - (component != kLuma),
-                  [&]<s32 kLog2Size>() { FillSides<1 << kLog2Size>(references, samples, sides); });
+    for (const s32 component : {kCb, kCr})
+        H265EncFillRefSamples(references[component - kCb], context.ctu.reconstruction.At(component, block.x, block.y),
+                              block.log2Size - 1, sides);
 }
 
 void Predict(Plane dst, const IntraReferences& references, s32 mode, s32 log2Size, bool edgeFilters) {
@@ -72,7 +76,8 @@ void Predict(Plane dst, const IntraReferences& references, s32 mode, s32 log2Siz
 }  // namespace
 
 void H265EncInitRefLuma(H265EncLumaReferences& references, const H265EncContext& context, const H265EncSquare& block) {
-    H265EncFillRefSamples(references.plain, context, kLuma, block);
+    H265EncFillRefSamples(references.plain, context.ctu.reconstruction.At(kLuma, block.x, block.y), block.log2Size,
+                          SidesOf(context, block));
     if (UsesSmoothedReferences(kIntraPlanar, block.log2Size))  // if any mode does
         H265EncDspTable.H265EncIntraPred3tapFilter(references.smoothed, references.plain, block.log2Size, true);
 }
@@ -81,16 +86,19 @@ void H265EncIntraPredLuma(Plane dst, const H265EncLumaReferences& references, s3
     Predict(dst, H265EncGetRealRefPtr(references, mode, log2Size), mode, log2Size, log2Size < 5);
 }
 
-ConstPlane PredictIntraBlock(H265EncContext& context, s32 component, const H265EncSquare& block, s32 mode) {
+ConstPlane PredictIntraLuma(H265EncContext& context, const H265EncSquare& block, s32 mode) {
     H265EncLumaReferences references;
-    if (component == kLuma) {
-        H265EncInitRefLuma(references, context, block);
-        H265EncIntraPredLuma(context.Trial(0), references, mode, block.log2Size);
-    } else {
-        H265EncFillRefSamples(references.plain, context, component, block);
-        Predict(context.Trial(0), references.plain, mode, block.log2Size - 1, false);
-    }
+    H265EncInitRefLuma(references, context, block);
+    H265EncIntraPredLuma(context.Trial(0), references, mode, block.log2Size);
     return context.Trial(0);
+}
+
+H265EncBlockBuf H265EncIntraPredChroma(H265EncContext& context, const H265EncSquare& block, s32 mode) {
+    IntraReferences references[2];
+    H265EncInitRefChroma(references, context, block);
+    for (s32 i = 0; i < 2; ++i)
+        Predict(context.Trial(i), references[i], mode, block.log2Size - 1, false);
+    return {{{}, context.Trial(0), context.Trial(1)}};
 }
 
 std::array<u8, 4> H265EncGetAllowedChromaDir(s32 lumaMode) {

@@ -36,22 +36,26 @@ class TreeCoder {
         return H265EncDspTable.H265EncGetSSE(source.samples, source.stride, picture.samples, picture.stride, tu.Size());
     }
 
-    ConstPlane Predict(s32 component, const H265EncSquare& square) const {
-        if (!cu_.intra) return context_.Prediction().At(component, square.x, square.y);
-        const s32 mode = component == kLuma ? cu_.LumaModeAt(square.partition) : cu_.ChromaMode();
-        return PredictIntraBlock(context_, component, square, mode);
+    ConstPlane PredictLuma(const H265EncSquare& tu) const {
+        if (!cu_.intra) return context_.Prediction().At(kLuma, tu.x, tu.y);
+        return PredictIntraLuma(context_, tu, cu_.LumaModeAt(tu.partition));
+    }
+
+    H265EncBlockBuf PredictChroma(const H265EncSquare& tu) const {
+        if (!cu_.intra) return context_.Prediction().At(tu.x, tu.y);
+        return H265EncIntraPredChroma(context_, tu, cu_.ChromaMode());
     }
 
     bool TransAndQuantLumaBlk(const H265EncSquare& tu) const {
         if (tu.depth == 0 && cu_.known != KnownResidual::kUnknown) return cu_.known == KnownResidual::kLuma;
-        return CodeBlock(context_, kLuma, tu, Predict(kLuma, tu), cu_.intra ? kDst : kDct);
+        return CodeBlock(context_, kLuma, tu, PredictLuma(tu), cu_.intra ? kDst : kDct);
     }
 
-    bool TransAndQuantChromaBlk(s32 component, const H265EncSquare& square) const {
+    bool TransAndQuantChromaBlk(s32 component, const H265EncSquare& square, ConstPlane prediction) const {
         if (square.depth > 0 || cu_.known != KnownResidual::kNone)
-            return CodeBlock(context_, component, square, Predict(component, square), kDct);
-        H265EncDspTable.H265EncSaveBuf(context_.ctu.reconstruction.At(component, square.x, square.y),
-                                       Predict(component, square), square.Size() / 2);
+            return CodeBlock(context_, component, square, prediction, kDct);
+        H265EncDspTable.H265EncSaveBuf(context_.ctu.reconstruction.At(component, square.x, square.y), prediction,
+                                       square.Size() / 2);
         return false;
     }
 
@@ -106,8 +110,10 @@ class TreeCoder {
     void ChromaTUPartitionAndRecon(const H265EncSquare& tu) {
         H265EncTuNode& node = nodes_[tu.partition];
         if (node.depth == tu.depth || tu.Size() == 8) {
+            const H265EncBlockBuf prediction = PredictChroma(tu);
             for (const s32 component : {kCb, kCr})
-                node.cbf[component] = static_cast<u8>(TransAndQuantChromaBlk(component, tu) << tu.depth);
+                node.cbf[component] =
+                    static_cast<u8>(TransAndQuantChromaBlk(component, tu, prediction.plane[component]) << tu.depth);
             return;
         }
         for (s32 q = 0; q < 4; ++q)
