@@ -462,7 +462,8 @@ typedef struct VidEncOutput {
  * H.263: sizes up to 2048x1152, announced rounded up to a multiple of 4, or to the standard format with the same
  * macroblocks. Tool flags 0x100: whole samples; 0: half samples. A capture rate other than 25 or 30 sets the least
  * quantiser to 5 and aims 20 to 40 % below the bit rate.
- * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate.
+ * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate. With a lower bit
+ * rate below the upper one they aim 10 to 15 % below the upper, and sink to the lower while the quantiser is 5 or less.
  * MPEG-2: multiples of 16 up to 4080. It aims at 90 % of the upper bit rate, for 30 pictures a second at that capture
  * rate and else for 25, and reports P pictures as type 0. Tool flags 0x200: whole samples; 0: half samples. */
 #define VID_MPEG4_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 256000 : 128000)

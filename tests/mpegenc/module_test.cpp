@@ -172,6 +172,23 @@ TEST(MpegEncoders, DropPicturesForTheFrameRateAndTheBitRate) {
     }
 }
 
+TEST(MpegEncoders, AimAtTheLowerBitRateOnlyWhileThePicturesAreFine) {
+    for (const EncoderInsides* insides : {&kMpeg4Insides, &kH263Insides}) {
+        SCOPED_TRACE(insides->module->name);
+        VidEncParam param = Record(*insides, 48, 32);
+        param.tCodec.l32BitRate = 100000;
+        param.tCodec.l32BitRateMin = 50000;
+        Recorder recorder(*insides, param);
+        const s32& bitRate = insides == &kMpeg4Insides
+                                 ? static_cast<mpeg4enc::Mp4EncHandle*>(recorder.codec.handle)->rc.bitRate
+                                 : static_cast<h263enc::H263EncHandle*>(recorder.codec.handle)->rc.bitRate;
+        recorder.EncodeMany(Scene::kStill, 90);
+        EXPECT_EQ(bitRate, 50000);
+        recorder.EncodeMany(Scene::kNoise, 20);
+        EXPECT_EQ(bitRate, 90000);
+    }
+}
+
 // What grows while an encoder runs.
 struct Counters {
     mpegenc::PictureCounter& pictures;

@@ -22,12 +22,14 @@ using ChromaAverageKernel = void(const u8* srcU, const u8* srcV, u8* dstU, u8* d
                                  ptrdiff_t dstStride, s32 rounding);
 // From samples to levels and back to the reconstruction. A dcScaler of 0 codes an inter block; an intra block has no
 // prediction. Answers 1 when a level other than an intra DC is left; else the AC levels may hold anything.
+// rec may be src.
 using TransformKernel = u32(const Samples& src, const Samples& pred, s16* levels, s32 qp, s32 dcScaler,
                             const Samples& rec);
 // The same for four luma blocks; block 0 answers in bit 3.
 using TransformMultiKernel = u32(const Samples& src, const Samples* pred, s16 (*levels)[64], s32 qp, s32 dcScaler,
                                  const Samples& rec);
 
+// Fills, copies and the frames' margins need no choice of form, and have no slots.
 struct Mp4EncKernels {
     ResidualWriter* MP4EncBsWriteIntraBlockResidual;
     ResidualWriter* MP4EncBsWriteInterBlockResidual;
