@@ -70,7 +70,7 @@ struct H265DecTables {
     u8* apu8SaoLine[2][3];    // the line above a stripe before its offsets, and that for the next stripe
 };
 
-// The intermediates of one plane of a prediction unit.
+// One plane of a prediction unit as intermediates: interpolated samples of 14 bits, not yet rounded.
 struct H265DecPredBufferSet {
     static constexpr s32 kStride = kMaxCtbSize;
 
@@ -103,7 +103,7 @@ struct H265DecContext {
     s32 l32TileColumn, l32TileRow;
     s32 l32CtuColumn, l32CtuRow;  // the next CTU; the row is behind the picture when all are decoded
     s32 l32FilteredRows;
-    bool keepsKinds;
+    bool keepsKinds;  // the picture needs H265DecTables::pu8Kind
 
     // The slice
     H265DecSliceHeader tHeader;
@@ -127,7 +127,7 @@ struct H265DecContext {
     H265DecPredBufferSet atPredBuf[3];               // the first filter pass, list 0, list 1
 };
 
-// Fits the context's tables to its SPS; 0 or an error code.
+// The first fits the context's tables to its SPS and returns 0 or an error code; the second frees them.
 u32 InitDecParam(H265DecContext& context, VideoManager* manager);
 void UnitDec(H265DecContext& context, VideoManager* manager);
 

@@ -52,7 +52,7 @@ using WeighTwoKernel = void(u8* dst, ptrdiff_t dstStride, const s16* a, const s1
                             s32 height, H265DecWpEntry ofA, H265DecWpEntry ofB, s32 log2Denominator);
 
 struct H265DecKernelTable {
-    // The decoder clips, fills and scales levels where it needs to, without a call; these slots hold the same rules.
+    // Nothing in the decoder calls this first group: it clips, fills and scales levels inline, by the same rules.
     s32 (*H265DecClip3)(s32 low, s32 high, s32 value);
     s32 (*H265DecClip1)(s32 value);
     void (*H265DecMemCopy)(u8* dst, const u8* src, s32 count);

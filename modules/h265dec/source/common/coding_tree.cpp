@@ -47,7 +47,10 @@ PartMode H265PartModeDecode(H265DecContext& context) {
     if (cu.intra) return kPartNxN;
     const bool rows = GetCabacBin(context, kCtxPartMode + 1);
     const PartMode halves = rows ? kPart2NxN : kPartNx2N;
-    if (smallest) return rows || cu.log2Size == 3 || GetCabacBin(context, kCtxPartMode + 2) ? halves : kPartNxN;
+    if (smallest) {
+        const bool mayBeQuarters = !rows && cu.log2Size > 3;  // there are no inter units of 4x4
+        return mayBeQuarters && !GetCabacBin(context, kCtxPartMode + 2) ? kPartNxN : halves;
+    }
     if (!context.tSps.ampEnabled || GetCabacBin(context, kCtxPartMode + 3)) return halves;
     return static_cast<PartMode>((rows ? kPart2NxnU : kPartnLx2N) + GetCabacBypass(context));
 }
@@ -75,7 +78,7 @@ void StoreIntraPart(H265DecContext& context, const Block& block, s32 mode) {
     H265DecSetSubPart(context, block, part);
 }
 
-// The CTU above does not count.
+// The three most probable modes. A neighbour in the CTU above counts as DC.
 std::array<s32, 3> GetIntraDirLumaPredictor(const H265DecContext& context, Place part) {
     const Neighbour left = H265DecGetPULeft(context, part), above = H265DecGetPUAbove(context, part);
     return MostProbableModes(left.available ? PartAt(context, left).intraMode : s32{kIntraDc},
@@ -86,7 +89,8 @@ std::array<s32, 3> GetIntraDirLumaPredictor(const H265DecContext& context, Place
 s32 RemainingMode(s32 index, const std::array<s32, 3>& probable) {
     const auto [a, b, c] = probable;
     const s32 lowest = std::min({a, b, c}), highest = std::max({a, b, c});
-    for (const s32 mode : {lowest, a + b + c - lowest - highest, highest})
+    const s32 middle = a + b + c - lowest - highest;
+    for (const s32 mode : {lowest, middle, highest})
         index += index >= mode;
     return index;
 }

@@ -8,7 +8,8 @@ namespace {
 
 void H265CabacInitCtx(H265DecContext& context) {
     const H265DecSliceHeader& header = context.tHeader;
-    const s32 initType = header.sliceType == kSliceI ? 0 : (header.sliceType == kSliceP) != header.cabacInit ? 1 : 2;
+    const bool valuesOfP = (header.sliceType == kSliceP) != header.cabacInit;  // the flag swaps those of P and B
+    const s32 initType = header.sliceType == kSliceI ? 0 : valuesOfP ? 1 : 2;
     for (s32 i = 0; i < kContextCount; ++i) {
         const s32 value = kContextInitValues[initType][i];
         context.tCabac.atContext[i] = CabacContextAtStart(ContextSlope(value), ContextOffset(value), header.sliceQpY);
@@ -109,7 +110,8 @@ void H265DecInitCU(H265DecContext& context) {
     context.ctuX = context.l32CtuColumn << geometry.log2CtbSize;
     context.ctuY = context.l32CtuRow << geometry.log2CtbSize;
     context.ptCtu = context.tTables.ptCtu + context.l32CtuRow * geometry.CtbColumns() + context.l32CtuColumn;
-    H265DecCU& ctu = *context.ptCtu = {};
+    H265DecCU& ctu = *context.ptCtu;
+    ctu = {};
     ctu.l32Slice = context.l32Slice;
     ctu.l32Tile = context.l32TileRow * context.tPps.tileColumns.count + context.l32TileColumn;
     ctu.tDeblocking = context.tHeader.deblocking;
@@ -202,7 +204,9 @@ u32 H265DecBitstreamSlice(H265DecContext& context, const H265DecNalUnit& unit) {
     const u8* data;
     if (const u32 error = H265DecDecodeSliceHeader(unit, context.tSps, context.tPps, header, data)) return error;
     if (!ContinuesPicture(context, unit, pocLsb)) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
-    if (const u32 error = header.dependentSliceSegment ? 0 : BeginSlice(context)) return error;
+    if (!header.dependentSliceSegment) {
+        if (const u32 error = BeginSlice(context)) return error;
+    }
     return DecodeSliceData(context, BitReader(data, unit.end - data));
 }
 

@@ -17,16 +17,16 @@ class EdgeFilter {
     // A line of H265DecDeblockEdgeMaps that starts at (x, y); chroma has a grid twice as wide.
     void Line(s32 x, s32 y, u32 marks) const {
         const u32 intra = marks >> 16;
-        for (u32 left = marks & 0xFFFF; left != 0;) {
-            const s32 part = std::countr_zero(left) & ~1;
-            EdgeFilterLuma(Along(x, y, 4 * part, 8), left >> part, intra >> part & 1);
-            left &= ~(3u << part);
+        for (u32 rest = marks & 0xFFFF; rest != 0;) {  // two marks at a time
+            const s32 part = std::countr_zero(rest) & ~1;
+            EdgeFilterLuma(Along(x, y, 4 * part, 8), rest >> part, intra >> part & 1);
+            rest &= ~(0b11u << part);
         }
         if ((kIsVertical ? x : y) % 16 != 0) return;
-        for (u32 left = intra; left != 0;) {
-            const s32 part = std::countr_zero(left) & ~3;
-            EdgeFilterChroma(x, y, 4 * part, left >> part & 1, left >> part & 4);
-            left &= ~(15u << part);
+        for (u32 rest = intra; rest != 0;) {  // four at a time, of which the first and the third count
+            const s32 part = std::countr_zero(rest) & ~3;
+            EdgeFilterChroma(x, y, 4 * part, rest >> part & 0b001, rest >> part & 0b100);
+            rest &= ~(0b1111u << part);
         }
     }
 
@@ -50,6 +50,7 @@ class EdgeFilter {
 
     s32 ChromaTc(s32 lumaQp, s32 plane) const {
         const s32 qp = lumaQp + context_.tPps.chromaQpOffset[plane - 1];
+        // Beyond its ends the table goes on in straight lines.
         return Tc(qp < 0 ? qp : qp > 57 ? qp - 6 : kChromaQp[qp], true);
     }
 

@@ -86,24 +86,32 @@ struct Surroundings {
     s32 partSize;
 };
 
-// For lines with gaps: from the lower end of the left line to the right end of the upper one, what is missing repeats
-// the sample before it.
+// The first sample that is available, from the lower end of the left line to the right end of the upper one.
+u8 FirstAvailable(const Surroundings& from, H265DecIntraNeighbour has) {
+    if (has.left) return from.left[(static_cast<s32>(std::bit_width(has.left)) * from.partSize - 1) * from.stride];
+    return has.corner ? from.above[-1] : from.above[std::countr_zero(has.above) * from.partSize];
+}
+
+// For lines with gaps: along that same way, what is missing repeats the sample before it.
 void SubstituteSamples(IntraReferences& references, const Surroundings& from, s32 size, H265DecIntraNeighbour has) {
-    u8 last = has.left     ? from.left[(static_cast<s32>(std::bit_width(has.left)) * from.partSize - 1) * from.stride]
-              : has.corner ? from.above[-1]
-                           : from.above[std::countr_zero(has.above) * from.partSize];
-    for (s32 y = 2 * size - 1; y >= 0; --y)
-        references.left[1 + y] = last = has.left >> (y / from.partSize) & 1 ? from.left[y * from.stride] : last;
-    references.left[0] = references.above[0] = last = has.corner ? from.above[-1] : last;
-    for (s32 x = 0; x < 2 * size; ++x)
-        references.above[1 + x] = last = has.above >> (x / from.partSize) & 1 ? from.above[x] : last;
+    u8 last = FirstAvailable(from, has);
+    for (s32 y = 2 * size - 1; y >= 0; --y) {
+        if (has.left >> (y / from.partSize) & 1) last = from.left[y * from.stride];
+        references.left[1 + y] = last;
+    }
+    if (has.corner) last = from.above[-1];
+    references.left[0] = references.above[0] = last;
+    for (s32 x = 0; x < 2 * size; ++x) {
+        if (has.above >> (x / from.partSize) & 1) last = from.above[x];
+        references.above[1 + x] = last;
+    }
 }
 
 template <s32 kSize>
 [[gnu::always_inline]] inline void H265DecFillRefSamples(IntraReferences& references, const Surroundings& from,
                                                          H265DecIntraNeighbour has) {
-    if ((has.above & (has.above + 1)) | (has.left & (has.left + 1)))
-        return SubstituteSamples(references, from, kSize, has);
+    const u32 gaps = (has.above & (has.above + 1)) | (has.left & (has.left + 1));  // ones behind the first zero
+    if (gaps != 0) return SubstituteSamples(references, from, kSize, has);
     const s32 aboveCount = std::countr_one(has.above) * from.partSize,
               leftCount = std::countr_one(has.left) * from.partSize;
     references.above[0] = references.left[0] = has.corner  ? from.above[-1]
@@ -125,8 +133,9 @@ template <s32 kSize>
     const s32 shift = plane > 0;
     const ptrdiff_t stride = context.ptPicture->Stride(plane);
     const u8* const first = context.ptPicture->Sample(plane, x, y);
-    const u8* const above =
-        y << shift == context.ctuY ? context.tTables.apu8IntraLine[~context.l32CtuRow & 1][plane] + x : first - stride;
+    const bool firstLineOfCtu = y << shift == context.ctuY;
+    const s32 parityAbove = ~context.l32CtuRow & 1;
+    const u8* const above = firstLineOfCtu ? context.tTables.apu8IntraLine[parityAbove][plane] + x : first - stride;
     return {above, first - 1, stride, kPartSize >> shift};
 }
 

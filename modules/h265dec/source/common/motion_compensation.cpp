@@ -140,8 +140,8 @@ void H265DecWeightedPredUni(H265DecContext& context, const Block& block, const M
 
 void H265DecWeightedPredBi(H265DecContext& context, const Block& block, const Motion& motion) {
     const H265DecSliceHeader& header = context.tHeader;
-    const H265DecWpEntry *const ofA = H265DecGetWpScaling(header, motion, 0), *const ofB = H265DecGetWpScaling(
-                                                                                  header, motion, 1);
+    const H265DecWpEntry* const ofA = H265DecGetWpScaling(header, motion, 0);
+    const H265DecWpEntry* const ofB = H265DecGetWpScaling(header, motion, 1);
     const Source sources[] = {H265DecClipMv(context, block, motion, 0), H265DecClipMv(context, block, motion, 1)};
     PredictAndCombine(context, block, sources, [&](s32 plane, u8* dst, ptrdiff_t stride, s32 width, s32 height) {
         H265DecDspTable.H265DecAddWeightBi(dst, stride, context.atPredBuf[1].values, context.atPredBuf[2].values,

@@ -4,7 +4,7 @@
 namespace orv::h265dec {
 namespace {
 
-// In quarters of the CU's side.
+// By PartMode, in quarters of the CU's side.
 struct Partition {
     s32 count;
     Block units[4];
@@ -75,11 +75,12 @@ s32 DecodeMergeIndex(H265DecContext& context) {
     return last > 0 && GetCabacBin(context, kCtxMergeIdx) ? GetBypassUnary(context, 1, last) : 0;
 }
 
-// A bit for each list in use.
+constexpr u32 kList0 = 1, kList1 = 2, kBothLists = kList0 | kList1;
+
 u32 H265DecDecodeInterDir(H265DecContext& context, const Block& block) {
-    if (context.tHeader.sliceType != kSliceB) return 1;
-    if (!IsSmallest(block) && GetCabacBin(context, kCtxInterPredIdc + context.cu.depth)) return 3;
-    return 1 + GetCabacBin(context, kCtxInterPredIdc + 4);
+    if (context.tHeader.sliceType != kSliceB) return kList0;
+    if (!IsSmallest(block) && GetCabacBin(context, kCtxInterPredIdc + context.cu.depth)) return kBothLists;
+    return kList0 + GetCabacBin(context, kCtxInterPredIdc + 4);
 }
 
 s32 H265DecDecodeRefFrmIdx(H265DecContext& context, s32 list) {
@@ -113,7 +114,8 @@ Motion H265DecGetPuMv(H265DecContext& context, const Block& block) {
     for (s32 list = 0; list < 2; ++list) {
         if (!(lists >> list & 1)) continue;
         const s32 refIdx = H265DecDecodeRefFrmIdx(context, list);
-        const Mv difference = list == 1 && lists == 3 && context.tHeader.mvdL1Zero ? Mv{} : H265MvdDecoding(context);
+        const bool noDifference = list == 1 && lists == kBothLists && context.tHeader.mvdL1Zero;
+        const Mv difference = noDifference ? Mv{} : H265MvdDecoding(context);
         const s32 choice = static_cast<s32>(GetCabacBin(context, kCtxMvpFlag));
         Mv predictors[2];
         FillMvpCand(context.tLists.tMotion, around, list, refIdx, choice + 1, predictors);
@@ -133,7 +135,7 @@ bool GetBoundaryStrengthSingle(const H265DecPart& p, const H265DecPart& q) {
     return !((alike(0, 0) & alike(1, 1)) || (alike(0, 1) & alike(1, 0)));
 }
 
-// A bit for each of the neighbours along one side whose motion calls for the filter.
+// A bit for each of the neighbours along one side whose motion calls for the filter. Equal ones are judged once.
 u32 MotionEdges(const H265DecPart& part, const H265DecPart* neighbour, ptrdiff_t step, s32 count) {
     u32 edges = 0, differs = GetBoundaryStrengthSingle(*neighbour, part);
     for (s32 i = 0;; neighbour += step) {
@@ -180,6 +182,7 @@ void H265DecSetMVParts(H265DecContext& context, const Block& block, const Motion
 bool H265DecDecodePUWise(H265DecContext& context) {
     const H265DecCodingUnit& cu = context.cu;
     Motion candidates[kMaxMergeCandidates];
+    // With a merge region larger than 4x4, the units of an 8x8 CU all take the candidates of the whole CU.
     const bool sharedList = context.tPps.log2ParallelMergeLevel > 2 && cu.log2Size == 3;
     if (sharedList)
         H265DecGetInterMergeCandidates(context, {cu.x, cu.y, 8, 8}, context.tHeader.maxNumMergeCand, candidates);

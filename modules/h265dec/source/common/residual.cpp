@@ -40,11 +40,12 @@ class ResidualReader {
         const s32 lastPlace = kScanPlaces[scanIndex_][2][8 * (last.y & 3) + (last.x & 3)];
         const ScanPosition* const groups = ScanOrder(scanIndex_, log2Size_ - 2);
         u16 codedGroups[8 + 1] = {};  // by row, a bit for each column
-        u32 reach = 0;
+        u32 reach = 0;                // at least the last row and column of groups with levels
         for (s32 i = lastGroup; i >= 0; --i) {
             const auto [x, y] = groups[i];
+            // Bit 0: the group to the right has levels; bit 1: the one below has.
             const u32 neighbours = (codedGroups[y] >> (x + 1) & 1) | (codedGroups[y + 1] >> x & 1) << 1;
-            const bool flagged = i > 0 && i < lastGroup;
+            const bool flagged = i > 0 && i < lastGroup;  // the first and the last group are always coded
             if (flagged && !cabac_.Decision(kCtxCodedSubBlockFlag + 2 * chroma_ + (neighbours != 0))) continue;
             codedGroups[y] |= static_cast<u16>(1 << x);
             reach |= x | y;
@@ -123,7 +124,7 @@ class ResidualReader {
 
     // Returns a bit for each level whose rest is still to come, and raises the magnitudes by what the flags tell.
     [[gnu::always_inline]] u32 ReadGreaterFlags(u32* magnitudes, s32 count, bool firstGroup) {
-        constexpr s32 kFlagged = 8;
+        constexpr s32 kFlagged = 8;  // later levels have no flags
         const s32 set = (firstGroup || chroma_ ? 0 : 2) + sawGreater1_;
         CabacContext* const models = Model(kCtxGreater1Flag + (chroma_ ? 16 : 0) + 4 * set);
         u32 greater = 0;
@@ -137,9 +138,10 @@ class ResidualReader {
             const s32 first = std::countr_zero(greater);
             const u32 flag = cabac_.FlatDecision(Model(kCtxGreater2Flag + (chroma_ ? 4 : 0) + set));
             magnitudes[first] += flag;
-            greater ^= (flag ^ 1) << first;
+            greater ^= (flag ^ 1) << first;  // without the second flag it is 2, and complete
         }
-        return greater | ((1u << count) - 1) >> kFlagged << kFlagged;
+        const u32 unflagged = ((1u << count) - 1) >> kFlagged << kFlagged;
+        return greater | unflagged;
     }
 
     [[gnu::always_inline]] void ReadLevels(const Significant& significant, bool firstGroup, s16* group) {
@@ -147,6 +149,8 @@ class ResidualReader {
         u32 magnitudes[16];
         std::fill_n(magnitudes, 16, 1u);
         u32 open = ReadGreaterFlags(magnitudes, count, firstGroup);
+        // The sign of the level read last may be hidden in the parity of the sum. The signs sent fill the word from its
+        // top.
         const bool hidden = context_.tPps.signDataHiding & (significant.place[0] - significant.place[count - 1] > 3);
         u32 signs = cabac_.BypassBits(static_cast<u32>(count - hidden)) << hidden << (32 - count);
         for (u32 rice = 0; open != 0; open &= open - 1) {

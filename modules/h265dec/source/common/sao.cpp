@@ -30,8 +30,12 @@ H265DecSaoCtuParam H265DecDecodeSaoOffset(H265DecContext& context, const H265Dec
         if (band && offset != 0) offset = static_cast<s8>(GetCabacBypassSign(context, offset));
         if (!band && i >= 2) offset = static_cast<s8>(-offset);
     }
-    if (band) sao.startBand = static_cast<u8>(GetCabacBypassBits(context, 5));
-    sao.type = band ? u8{kSaoBand} : cb ? cb->offsets.type : static_cast<u8>(GetCabacBypassBits(context, 2));
+    if (band) {
+        sao.type = kSaoBand;
+        sao.startBand = static_cast<u8>(GetCabacBypassBits(context, 5));
+    } else {
+        sao.type = cb ? cb->offsets.type : static_cast<u8>(GetCabacBypassBits(context, 2));
+    }
     return {true, sao};
 }
 
@@ -100,6 +104,7 @@ void H265DecProcessSAOCU(H265DecContext& context, const Share& share, s32 plane,
                                    context.tTables.apu8SaoLine[0][plane] + x,
                                    saved.left};
     const bool wanted = share.next && LooksLeft(share.next->atSao[plane]);
+    // The two columns take turns: this block still reads the one that was saved for it.
     u8* const column = wanted ? saved.columns[saved.left == saved.columns[0]] : nullptr;
     for (s32 y = 0; column && y < block.height; ++y)
         column[y] = block.samples[y * block.stride + block.width - 1];

@@ -5,23 +5,25 @@
 namespace orv::h265dec {
 namespace {
 
+constexpr u32 kCbCoded = 1, kCrCoded = 2;  // also the numbers of their planes
+
 struct Node {
     s32 x, y, log2Size, depth;
-    u32 chromaCoded;  // bit 0 Cb, bit 1 Cr
+    u32 chromaCoded;
 };
 
 void DecodeCUQPDeltaAbs(H265DecContext& context) {
-    constexpr s32 kPrefixBins = 5;
+    constexpr s32 kPrefixBins = 5, kQps = 52;
     s32 delta = 0;
     while (delta < kPrefixBins && GetCabacBin(context, kCtxCuQpDeltaAbs + (delta > 0)))
         ++delta;
     if (delta == kPrefixBins) delta += static_cast<s32>(CabacReader(context.tCabac).BypassExpGolomb(0));
     if (delta != 0) delta = GetCabacBypassSign(context, delta);
     context.H265DecQuantGroupFlag = false;
-    if (delta < -26 || delta > 25)
+    if (delta < -kQps / 2 || delta >= kQps / 2)
         context.damaged = true;
     else
-        context.qp = (context.qp + delta + 52) % 52;
+        context.qp = (context.qp + delta + kQps) % kQps;
 }
 
 s32 H265DecGetQPforQuantChroma(s32 qp, s32 offset) {
@@ -36,7 +38,7 @@ struct TransformBlock {
 // In place of the mode, for all blocks but the luma blocks of intra CUs.
 constexpr s32 H265DecIntraModeNone = 0xFFFF;
 
-// These two add the residual of the levels that have just been read, and so scaled, and leave zeros in their place.
+// These two transform the levels just read, which the reader has scaled, add the residual, and clear the levels.
 void H265DecIDequantTrans(H265DecContext& context, u8* dst, ptrdiff_t stride, s32 log2Size, s32 extent, s32 intraMode) {
     const H265DecKernelTable& table = H265DecDspTable;
     s16* const coefficients = context.H265DecDequantScratch;
@@ -142,7 +144,7 @@ bool DecodeSplit(H265DecContext& context, const Node& node) {
 // A node of at least 8x8, which comes with its parent's chroma flags.
 void DecodeTransformUnit(H265DecContext& context, Node node) {
     const bool split = DecodeSplit(context, node);
-    for (const u32 bit : {1u, 2u})
+    for (const u32 bit : {kCbCoded, kCrCoded})
         if ((node.chromaCoded & bit) && !GetCabacBin(context, kCtxCbfChroma + node.depth)) node.chromaCoded ^= bit;
     const s32 half = 1 << (node.log2Size - 1);
     if (!split) DecodeLumaBlock(context, node);
@@ -162,7 +164,7 @@ void DecodeTransformUnit(H265DecContext& context, Node node) {
 
 void DecodeTranformTree(H265DecContext& context) {
     context.cu.log2MinTuSize = H265DecGetQuadtreeTULog2MinSizeInCU(context.tSps, context.cu);
-    DecodeTransformUnit(context, {context.cu.x, context.cu.y, context.cu.log2Size, 0, 3});
+    DecodeTransformUnit(context, {context.cu.x, context.cu.y, context.cu.log2Size, 0, kCbCoded | kCrCoded});
 }
 
 }  // namespace orv::h265dec

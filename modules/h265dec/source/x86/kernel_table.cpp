@@ -1,3 +1,4 @@
+// Chooses the kernels for the processor.
 #include "h265dec/include/kernels.h"
 #include "runtime/include/cpu_features.h"
 

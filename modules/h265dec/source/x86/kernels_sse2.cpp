@@ -1,3 +1,4 @@
+// The SSE2 kernels.
 #include "common/h265/edge_filters_simd.h"
 #include "common/h265/intra_prediction_simd.h"
 #include "common/h265/inverse_transforms_simd.h"
@@ -13,7 +14,7 @@ s32 H265DecClip1_sse2(s32 value) {
     return _mm_cvtsi128_si32(_mm_packus_epi16(word, word));
 }
 
-// Even widths up to 64.
+// Even widths up to 64: one strip for each bit of the width.
 void H265DecMemCopyStride_sse2(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 width,
                                s32 height) {
     const auto strip = [&]<s32 kWidth>() {
@@ -23,10 +24,12 @@ void H265DecMemCopyStride_sse2(u8* dst, ptrdiff_t dstStride, const u8* src, ptrd
         dst += kWidth;
         src += kWidth;
     };
-    [&]<s32... kWidths>(std::integer_sequence<s32, kWidths...>) {
-        (strip.template operator()<kWidths>(), ...);
-    }
-    (std::integer_sequence<s32, 64, 32, 16, 8, 4, 2>());
+    strip.operator()<64>();
+    strip.operator()<32>();
+    strip.operator()<16>();
+    strip.operator()<8>();
+    strip.operator()<4>();
+    strip.operator()<2>();
 }
 
 template <s32 kLog2Size>

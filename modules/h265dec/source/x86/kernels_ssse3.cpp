@@ -1,3 +1,4 @@
+// The kernels that gain from the byte products and shuffles of SSSE3.
 #include "common/h265/edge_filters_simd.h"
 #include "common/h265/interpolation_simd.h"
 #include "common/h265/intra_prediction_simd.h"

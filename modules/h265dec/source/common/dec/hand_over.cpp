@@ -46,8 +46,10 @@ u32 ActivateSets(const H265DecMTDecoder& decoder, const H265DecNalUnit& slice, H
     u32 ppsId;
     if (const u32 error = H265DecPeekPpsId(slice, ppsId)) return error;
     if (ppsId >= std::size(decoder.tSets.atPps)) return kErrors["ERR_VID_H265DEC_SLICE_PPS_ID_EXCEED_63"];
-    const H265DecPPS& pps = context.tPps = decoder.tSets.atPps[ppsId];
-    const H265DecSPS& sps = context.tSps = decoder.tSets.atSps[pps.spsId];
+    context.tPps = decoder.tSets.atPps[ppsId];
+    context.tSps = decoder.tSets.atSps[context.tPps.spsId];
+    const H265DecPPS& pps = context.tPps;
+    const H265DecSPS& sps = context.tSps;
     if (!pps.valid) return kErrors["ERR_VID_H265DEC_SLICE_PPS_INVALID"];
     if (sps.geometry.picWidth > AlignUp(decoder.tConfig.l32MaxWidth, kMaxCtbSize))
         return kErrors["ERR_VID_H265DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];

@@ -12,13 +12,18 @@
 namespace orv::h265dec {
 namespace {
 
+// The longest input: for pictures up to full HD, and for larger ones.
+constexpr s32 kSmallBufferBytes = 1 << 20, kLargeBufferBytes = 4 << 20;
+
 H265DecConfig MakeConfig(const VidDecParam& param) {
     const s32 width = Clip3(0, kMaxSide, param.tCodec.l32MaxWidth);
     const s32 height = Clip3(0, kMaxSide, param.tCodec.l32MaxHeight);
     const s64 codedPixels = s64{AlignUp(width, kMaxCtbSize)} * AlignUp(height, kMaxCtbSize);
     const bool threaded = DecWorkersWanted(param) && DecUsesWorkers(codedPixels);
-    return {width, height, s64{width} * height > 1920 * 1088 ? 0x400000 : 0x100000,
-            threaded ? DecWorkerCount(param) + 1 : 1};
+    return {.l32MaxWidth = width,
+            .l32MaxHeight = height,
+            .l32BufferBytes = s64{width} * height > 1920 * 1088 ? kLargeBufferBytes : kSmallBufferBytes,
+            .l32Contexts = threaded ? DecWorkerCount(param) + 1 : 1};
 }
 
 // A context and its copy of an access unit lie in one block.
@@ -115,14 +120,16 @@ u32 H265DecoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 // The figure that hosts reckon with. It allows a context this much beside its stream buffer, and leaves a whole stream
 // buffer for the instance.
 constexpr s32 kContextAllowance = 64440;
+constexpr s32 kBytesPer16Lines = 552, kFixedBytes = 227048;  // parts of that figure which nothing here needs
 static_assert(sizeof(H265DecContext) + alignof(H265DecContext) <= kContextAllowance);
-static_assert(sizeof(H265DecMTDecoder) + alignof(H265DecMTDecoder) <= 0x100000);
+static_assert(sizeof(H265DecMTDecoder) + alignof(H265DecMTDecoder) <= kSmallBufferBytes);
 
 u32 H265DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_H265DEC_GETMEMSIZE_INPUT_PTR"];
     const H265DecConfig config = MakeConfig(*param);
-    const s32 rowTerm = AlignUp(config.l32MaxHeight, kMaxCtbSize) / 16 * 552, buffer = config.l32BufferBytes;
-    *bytes = DecWorkersCounted(*param) * (rowTerm + buffer + kContextAllowance) + 2 * buffer + rowTerm + 227048;
+    const s32 rowTerm = AlignUp(config.l32MaxHeight, kMaxCtbSize) / 16 * kBytesPer16Lines;
+    const s32 buffer = config.l32BufferBytes;
+    *bytes = DecWorkersCounted(*param) * (rowTerm + buffer + kContextAllowance) + 2 * buffer + rowTerm + kFixedBytes;
     return 0;
 }
 

@@ -13,7 +13,7 @@ constexpr s32 kMaxPocStep = 32767;
 void DecodePTL(H265DecBitstream& reader, u32 subLayersMinus1) {
     constexpr s32 kProfileBits = 88, kLevelBits = 8;
     reader.SkipBits(kProfileBits + kLevelBits);
-    s64 bits = subLayersMinus1 > 0 ? 2 * (8 - subLayersMinus1) : 0;
+    s64 bits = subLayersMinus1 > 0 ? 2 * (8 - subLayersMinus1) : 0;  // pads the pairs of flags to eight
     for (u32 i = 0; i < subLayersMinus1; ++i) {
         if (reader.Flag()) bits += kProfileBits;
         if (reader.Flag()) bits += kLevelBits;
@@ -33,10 +33,10 @@ u32 DecodeSubLayerOrdering(H265DecBitstream& reader, u32 subLayersMinus1) {
 }
 
 void DecodePictureSize(H265DecBitstream& reader, H265DecSPS& sps) {
-    const s32 width = sps.geometry.picWidth = reader.InRange(reader.Ue(), 8, kMaxSide);
-    const s32 height = sps.geometry.picHeight = reader.InRange(reader.Ue(), 8, kMaxSide);
-    sps.window = {0, 0, width, height};
-    if (!reader.Flag()) return;
+    sps.geometry.picWidth = reader.InRange(reader.Ue(), 8, kMaxSide);
+    sps.geometry.picHeight = reader.InRange(reader.Ue(), 8, kMaxSide);
+    sps.window = {0, 0, sps.geometry.picWidth, sps.geometry.picHeight};
+    if (!reader.Flag()) return;  // conformance_window_flag
     const auto crop = [&](s32& start, s32& size) {
         start = 2 * reader.UeUpTo(size / 2 - 1);
         size -= start;
@@ -111,6 +111,7 @@ H265DecShortTermRps PredictShortTermSet(H265DecBitstream& reader, const H265DecS
         const Entry entry = {step + (i < from.numDeltaPocs ? from.deltaPoc[i] : 0), reader.Flag() != 0};
         if ((entry.used || reader.Flag()) && entry.deltaPoc != 0) entries[count++] = entry;
     }
+    // Into the order of H265DecShortTermRps
     std::sort(entries, entries + count, [](const Entry& a, const Entry& b) {
         return std::pair(a.deltaPoc > 0, std::abs(a.deltaPoc)) < std::pair(b.deltaPoc > 0, std::abs(b.deltaPoc));
     });
@@ -153,7 +154,7 @@ u32 DecodeQuantisation(H265DecBitstream& reader, H265DecPPS& pps) {
 
 void DecodeLoopFilters(H265DecBitstream& reader, H265DecPPS& pps) {
     pps.loopFilterAcrossSlices = reader.Flag();
-    if (!reader.Flag()) return;
+    if (!reader.Flag()) return;  // deblocking_filter_control_present_flag
     pps.deblockingOverrideEnabled = reader.Flag();
     pps.deblocking.disabled = reader.Flag();
     if (pps.deblocking.disabled) return;
@@ -182,7 +183,7 @@ u32 DecodePictureTools(H265DecBitstream& reader, H265DecPPS& pps) {
 }  // namespace
 
 H265DecShortTermRps DecodeShortTermRefPicSets(H265DecBitstream& reader, s32 index, const H265DecSPS& sps) {
-    if (index > 0 && reader.Flag()) {
+    if (index > 0 && reader.Flag()) {  // inter_ref_pic_set_prediction_flag
         const s32 back = index == sps.numShortTermRps ? reader.UeUpTo(index - 1) : 0;
         return PredictShortTermSet(reader, sps.shortTermRps[index - 1 - back]);
     }

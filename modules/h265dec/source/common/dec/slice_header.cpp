@@ -35,7 +35,8 @@ void DecodeLongTermEntries(H265DecBitstream& reader, const H265DecSPS& sps, H265
 
 u32 DecodeReferencePictureSet(H265DecBitstream& reader, const H265DecSPS& sps, H265DecSliceHeader& header) {
     header.slicePocLsb = static_cast<s32>(reader.Bits(sps.log2MaxPocLsb));
-    if (!reader.Flag())
+    const bool fromSps = reader.Flag();
+    if (!fromSps)
         header.rps = DecodeShortTermRefPicSets(reader, sps.numShortTermRps, sps);
     else if (sps.numShortTermRps == 0)
         return kErrors["ERR_VID_H265DEC_SLICE_SHORT_TERM_REF_PIC_SET_SPS_FLAG"];
@@ -71,6 +72,7 @@ void H265DecInitWpScaling(H265DecSliceHeader& header) {
 
 H265DecWpEntry DecodeWeight(H265DecBitstream& reader, bool chroma, s32 log2Denominator) {
     const s32 weight = (1 << log2Denominator) + reader.SeIn(-128, 127);
+    // A chroma offset is sent as its difference from the one that leaves grey unchanged under this weight.
     const s32 offset = chroma ? Clip3(-128, 127, reader.SeIn(-512, 511) - ((128 * weight) >> log2Denominator) + 128)
                               : reader.SeIn(-128, 127);
     return {static_cast<s16>(weight), static_cast<s16>(offset)};
@@ -138,10 +140,14 @@ u32 DecodeLoopFilters(H265DecBitstream& reader, const H265DecPPS& pps, H265DecSl
 u32 DecodeIndependentPart(H265DecBitstream& reader, bool idr, const H265DecSPS& sps, const H265DecPPS& pps,
                           H265DecSliceHeader& header) {
     header.sliceType = static_cast<u8>(reader.UeUpTo(kSliceI));
-    if (const u32 error = idr ? 0 : DecodeReferencePictureSet(reader, sps, header)) return error;
+    if (!idr) {
+        if (const u32 error = DecodeReferencePictureSet(reader, sps, header)) return error;
+    }
     header.saoLuma = sps.saoEnabled && reader.Flag();
     header.saoChroma = sps.saoEnabled && reader.Flag();
-    if (const u32 error = header.sliceType == kSliceI ? 0 : DecodeInterParameters(reader, pps, header)) return error;
+    if (header.sliceType != kSliceI) {
+        if (const u32 error = DecodeInterParameters(reader, pps, header)) return error;
+    }
     header.sliceQpY = reader.InRange(s64{pps.initQp} + reader.Se(), 0, 51);
     for (s32 i = 0; i < 2; ++i)
         header.chromaQpOffset[i] = pps.chromaQpOffset[i] + (pps.sliceChromaQpOffsetsPresent ? reader.SeIn(-12, 12) : 0);
@@ -182,7 +188,9 @@ u32 H265DecDecodeSliceHeader(const H265DecNalUnit& unit, const H265DecSPS& sps, 
     header.dependentSliceSegment = dependent;
     header.sliceSegmentAddress = first ? 0 : reader.Index(sps.geometry.CtbColumns() * sps.geometry.CtbRows());
     if (reader.Bad()) return kErrors["ERR_VID_H265DEC_SLICE_SEGMENT_ADDRESS"];
-    if (const u32 error = dependent ? 0 : DecodeIndependentPart(reader, unit.IsIdr(), sps, pps, header)) return error;
+    if (!dependent) {
+        if (const u32 error = DecodeIndependentPart(reader, unit.IsIdr(), sps, pps, header)) return error;
+    }
 
     if (pps.tilesEnabled || pps.entropyCodingSync) SkipEntryPoints(reader);
     if (pps.sliceHeaderExtensionPresent) reader.SkipBits(8 * reader.UeUpTo(256));

@@ -58,7 +58,9 @@ u32 H265DecGetRecDpbFrame(H265DecDpb& dpb, VideoManager* manager, s64 poc, H265D
         if (!best || (frame.pvMemory && !best->pvMemory)) best = &frame;
     }
     if (!best) return kErrors["ERR_VID_H265DEC_GET_REC_FAIL"];
-    if (const u32 error = best->pvMemory ? 0 : H265DecInitDpbFrames(*best, dpb.tGeometry, manager)) return error;
+    if (!best->pvMemory) {
+        if (const u32 error = H265DecInitDpbFrames(*best, dpb.tGeometry, manager)) return error;
+    }
     InitDPBFrame(dpb, *best, poc);
     found = best;
     return 0;

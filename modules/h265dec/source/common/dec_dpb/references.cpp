@@ -92,7 +92,10 @@ H265DecReferenceSet H265DecMarkPicRefable(H265DecDpb& dpb, s64 poc, const H265De
         const H265DecReference entry = marking.Keep(poc + header.rps.deltaPoc[i], kAllBits, H265DecMark::kShortTerm);
         if (!header.rps.used[i]) continue;
         set.atEntry[set.l32Count++] = entry;
-        ++(i < header.rps.numNegative ? set.l32Before : set.l32After);
+        if (i < header.rps.numNegative)
+            ++set.l32Before;
+        else
+            ++set.l32After;
     }
     for (s32 i = 0; i < header.numLongTerm; ++i)
         if (header.longTerm[i].used) set.atEntry[set.l32Count++] = longTerm[i];
