@@ -76,7 +76,8 @@ MotionVector SVAC2DecModeInfoMVPredQ2(const SVAC2DecModeInfo& info, s32 refIndex
 // The steps of the first coefficient and of all others
 using DequantPair = s16[2];
 
-// Reads the coefficients into the block context, dequantised, and returns the number of scan positions that were read.
+// Reads the coefficients into the block context, dequantised, and returns the number of scan positions that were read
+// ("eob").
 s32 SVAC2DecBlockTokens(SVAC2DecContext& context, const TransformBlock& transform, SVAC2DecTxType type,
                         const DequantPair& steps);
 

@@ -10,7 +10,8 @@ namespace orv::svac2dec {
 constexpr s32 kPlanes = 3;
 constexpr s32 kMiSize = 8;
 constexpr s32 kMaxBlockSide = 128;
-constexpr s32 kMaxSbUnits = kMaxBlockSide / kMiSize;
+constexpr s32 kMaxSbUnits = kMaxBlockSide / kMiSize;  // "sb": a superblock, the root of a tree of blocks
+constexpr u8 kGrey = 128;                             // stands in for samples that are missing or lost
 
 // Pictures are 4:2:0.
 constexpr s32 PlaneShift(s32 plane) {
@@ -52,7 +53,7 @@ inline constexpr u8 kLargestChromaTx[kBlockSizes] = {0, 0, 0, 0, 0, 0, 1, 1, 1, 
 // The modes from 3 to 36 are angular.
 enum Mode : u8 {
     kModeDc,
-    kModeTm,
+    kModeTm,  // left + above - corner
     kModePlane,
     kFirstAngularMode,
     kModeVertical = 13,

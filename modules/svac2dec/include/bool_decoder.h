@@ -22,6 +22,7 @@ struct SVAC2DecReader {
 };
 
 constexpr s32 kMaxOverrunBits = 32;
+constexpr u32 kEvenChance = 128;
 
 [[gnu::always_inline]] inline void SVAC2DecReaderFill(SVAC2DecReader& reader) {
     using Window = SVAC2DecReader::Window;
@@ -93,7 +94,7 @@ template <s32 l32SkipMode = 0>
 }
 
 [[gnu::always_inline]] inline s32 SVAC2DecReadBit(SVAC2DecReader& reader) {
-    return ReadDigit(reader, 128);
+    return ReadDigit(reader, kEvenChance);
 }
 
 // Starts a reader and reads the marker bit; true when that is not the 0 it should be.

@@ -1,5 +1,5 @@
 // The units that travel beside the pictures. Text is drawn; all others are read and kept, and nothing is decrypted or
-// verified.
+// verified. Fields whose meaning nothing here depends on are named by their place: "first", "second".
 #pragma once
 
 #include "svac2dec/include/units.h"

@@ -47,7 +47,7 @@ using AlfKernel = void(const s16* weights, const u8* src, ptrdiff_t srcStride, u
 struct alignas(16) SVAC2DecLoopFilterThresh {
     u8 u8EdgeLimit[16];
     u8 u8InnerLimit[16];
-    u8 u8HevThresh[16];
+    u8 u8HevThresh[16];  // "high edge variance": above it the short filter leaves the outer samples alone
 };
 
 // `s` is the first sample below or right of an edge of 8 lines, or of two such segments in a row. The wide filter

@@ -19,7 +19,7 @@ void svac2_dc_predictor(u8* dst, ptrdiff_t stride, const u8* above, const u8* le
     constexpr s32 kCount = kSide * (kHaveAbove + kHaveLeft);
     const s32 sum = (kHaveAbove ? std::accumulate(above, above + kSide, 0) : 0) +
                     (kHaveLeft ? std::accumulate(left, left + kSide, 0) : 0);
-    s32 mean = 128;
+    s32 mean = kGrey;
     if constexpr (kCount > 0) mean = (sum + kCount / 2) / kCount;
     Predict(dst, stride, kSide, [=](s32, s32) { return mean; });
 }
@@ -33,14 +33,17 @@ struct Edge {
     u8 corner;
     s32 last;
 
-    s32 operator[](s32 i) const { return i >= 0 ? own[std::min(i, last)] : i == -1 ? corner : other[-i - 2]; }
+    s32 operator[](s32 i) const {
+        if (i >= 0) return own[std::min(i, last)];
+        return i == -1 ? corner : other[-i - 2];
+    }
 
     // A smoothed sample `fraction` thirty-seconds from index i towards i + direction
     s32 Between(s32 i, s32 direction, s32 fraction) const {
         const Edge& at = *this;
-        return ((32 - fraction) * at[i - direction] + (64 - fraction) * at[i] + (32 + fraction) * at[i + direction] +
-                fraction * at[i + 2 * direction] + 64) >>
-               7;
+        const s32 near = (32 - fraction) * at[i - direction] + (64 - fraction) * at[i];
+        const s32 far = (32 + fraction) * at[i + direction] + fraction * at[i + 2 * direction];
+        return (near + far + 64) >> 7;
     }
 };
 

@@ -89,7 +89,7 @@ void ClearEntropyContexts(SVAC2DecBlockContext& block) {
 // Visits the transform blocks that start inside the picture, plane by plane, in areas of 64x64 samples of the plane.
 template <class Visit>
 void ForEachTransformBlock(const SVAC2DecBlockContext& block, Visit visit) {
-    constexpr s32 kArea = 64 / 4;
+    constexpr s32 kArea = SVAC2DecPicPlanes::kAreaSide / 4;
     for (s32 plane = 0; plane < kPlanes; ++plane) {
         const SVAC2DecPlaneDesc& desc = block.atPlane[plane];
         const s32 txSize = block.ptInfo->TxSizeOf(plane), step = 1 << txSize;
@@ -107,7 +107,8 @@ void ForEachTransformBlock(const SVAC2DecBlockContext& block, Visit visit) {
 // The residual of an intra block grows with the distance from the edges that it was predicted from.
 SVAC2DecTxType SVAC2DecGetTxType(const TransformBlock& transform, s32 mode) {
     if (transform.plane > 0 || transform.txSize == kTx32x32) return SVAC2_TX_DCT_DCT;
-    if (mode == kModeTm || (mode >= 18 && mode <= 22)) return SVAC2_TX_ADST_ADST;
+    constexpr s32 kFromCorner = (kModeVertical + kModeHorizontal) / 2;
+    if (mode == kModeTm || (mode >= kFromCorner - 2 && mode <= kFromCorner + 2)) return SVAC2_TX_ADST_ADST;
     if (std::abs(mode - kModeVertical) <= 4) return SVAC2_TX_ADST_DCT;
     return std::abs(mode - kModeHorizontal) <= 4 ? SVAC2_TX_DCT_ADST : SVAC2_TX_DCT_DCT;
 }

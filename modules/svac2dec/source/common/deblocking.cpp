@@ -33,7 +33,7 @@ template <s32 kPlane>
 void FindEdges(const SVAC2DecContext& context, const SVAC2DecModeInfo* const* cells, s32 units, s32 row,
                CellRow& edges) {
     constexpr s32 kShift = PlaneShift(kPlane);
-    constexpr u32 kTransformColumns[kTxSizes] = {0xFFFF, 0xFFFF, 0x5555, 0x1111};
+    constexpr u32 kTransformColumns[kTxSizes] = {0xFFFF, 0xFFFF, 0x5555, 0x1111};  // where they begin; rows likewise
     constexpr u32 kStrongColumns = kTransformColumns[kTx32x32];  // here 4x4 transforms get the longer filter too
     u32 left = 0, top = 0, small = 0;
     for (s32 unit = 0; unit < units;) {
@@ -54,8 +54,10 @@ void FindEdges(const SVAC2DecContext& context, const SVAC2DecModeInfo* const* ce
     }
     const u32 inside = (1u << ((units + kShift) >> kShift)) - 1;
     const u32 smallLeft = small & ~kStrongColumns, smallTop = kStrongColumns >> row & 1 ? 0 : small;
-    edges.left = {0, left & inside & ~smallLeft, left & inside & smallLeft, 0, edges.levels};
-    edges.top = {0, top & inside & ~smallTop, top & inside & smallTop, 0, edges.levels};
+    left &= inside;
+    top &= inside;
+    edges.left = {.wide = 0, .eight = left & ~smallLeft, .four = left & smallLeft, .inner = 0, .levels = edges.levels};
+    edges.top = {.wide = 0, .eight = top & ~smallTop, .four = top & smallTop, .inner = 0, .levels = edges.levels};
 }
 
 struct Superblock {
@@ -63,7 +65,7 @@ struct Superblock {
     bool startsTileRow, startsTileColumn;
 };
 
-// All vertical edges, then all horizontal ones; both chroma planes have the same.
+// All vertical edges, then all horizontal ones. Plane 1 stands for both chroma planes, which have the same edges.
 template <s32 kPlane>
 void SVAC2DecFilterBlockPlaneNon420(const SVAC2DecContext& context, const Superblock& at) {
     constexpr s32 kShift = PlaneShift(kPlane);
@@ -113,7 +115,8 @@ void SVAC2DecFilterSelectivelyHoriz(u8* s, ptrdiff_t pitch, const SVAC2DecLoopFi
         const s32 k = std::countr_zero(rest);
         const bool wide = strip.wide >> k & 1, eight = strip.eight >> k & 1, four = strip.four >> k & 1;
         // The next segment goes with this one when it has the same filter.
-        const bool two = (wide ? strip.wide : eight ? strip.eight : four ? strip.four : 0) >> k & 2;
+        const u32 sameFilter = wide ? strip.wide : eight ? strip.eight : four ? strip.four : 0;
+        const bool two = sameFilter >> k & 2;
         const SegmentPair pair = {pitch, kCell, &limits[strip.levels[k]], &limits[strip.levels[k + two]]};
         u8* const at = s + k * kCell;
         if (wide) [[unlikely]]

@@ -7,6 +7,7 @@ namespace {
 // Which components of a difference are coded
 enum MvJoint : s32 { kJointBoth, kJointColumn, kJointRow, kJointNone };
 
+// In eighths. Classes 0 and 1 span two samples each, every later one twice as many as the one before.
 s32 SVAC2DecGetMVMag(s32 mvClass, s32 offset) {
     return (mvClass == 0 ? 0 : 8 << mvClass) + offset;
 }
@@ -34,7 +35,8 @@ MotionVector AddDifference(SVAC2DecContext& context, MotionVector base, const s8
         row += SVAC2ReadMVComponent(reader, probs.atComponent[0], highPrecision);
     if (joint == kJointBoth || joint == kJointColumn)
         column += SVAC2ReadMVComponent(reader, probs.atComponent[1], highPrecision);
-    const auto isValid = [](s32 component) { return component >= -16383 && component <= 16382; };
+    constexpr s32 kLimit = (1 << 14) - 1;
+    const auto isValid = [](s32 component) { return component >= -kLimit && component < kLimit; };
     if (isValid(row) && isValid(column)) return {static_cast<s16>(row), static_cast<s16>(column)};
     context.tBlock.bCorrupted = true;
     return {};

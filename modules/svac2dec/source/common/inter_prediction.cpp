@@ -9,7 +9,7 @@ struct Area {
     s32 x, y, width, height;
 };
 
-// One direction of what a prediction reads: the sample under the first tap in the middle, and the taps around it.
+// One direction of what a prediction reads: the whole sample at which it starts, and what the taps need around it.
 struct Reach {
     ConvolveAxis axis;
     s32 start;
@@ -157,7 +157,7 @@ void PredictFromEmptySlot(SVAC2DecBlockContext& block) {
     for (s32 plane = 0; plane < kPlanes; ++plane) {
         const Area part = PartInside(block, plane);
         for (s32 y = 0; y < part.height; ++y)
-            std::fill_n(block.atPlane[plane].pu8Dst + y * block.atPlane[plane].stride, part.width, 128);
+            std::fill_n(block.atPlane[plane].pu8Dst + y * block.atPlane[plane].stride, part.width, kGrey);
     }
 }
 

@@ -35,7 +35,7 @@ u8 SVAC2ReadIntraYModeNew(SVAC2DecBlockContext& block, s32 subBlock) {
     s32 candidates[kIntraCandidates];
     const s32 ctx = SVAC2DecGetIntraPredCandlist(SVAC2DecLeftblockMode(block, subBlock),
                                                  SVAC2DecAboveblockMode(block, subBlock), candidates);
-    if (SVAC2DecRead(reader, kOtherModeProbs[ctx]))
+    if (SVAC2DecRead(reader, kOtherModeProbs[ctx]))  // the first candidate, or one of the other four
         return static_cast<u8>(candidates[SVAC2DecReadBit(reader) ? 1 + SVAC2DecReadLiteral(reader, 2) : 0]);
     // One of the 32 other modes
     SVAC2DecSortIntraPredCandlist(candidates);
@@ -63,6 +63,7 @@ s32 SVAC2DecGetIntraPredCandlist(s32 modeA, s32 modeB, s32 (&candidates)[kIntraC
     const s32 low = std::min(modeA, modeB), high = std::max(modeA, modeB), middle = (low + high) / 2;
     const bool atEnd = high == kLastAngularMode;
     if (low >= kFirstAngularMode) {
+        // The modes next to it, on a circle that runs from 2 to 35
         if (low == high) return list(0, {low, kModeDc, kModeTm, (low + 31) % 34 + 2, (low - 1) % 34 + 2});
         if (high - low < 4)
             return list(2, {middle, middle - 2, middle - 1, middle + 1, atEnd ? kModeHorizontal : middle + 2});

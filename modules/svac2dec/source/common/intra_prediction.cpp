@@ -4,7 +4,6 @@
 namespace orv::svac2dec {
 namespace {
 
-constexpr u8 kMissingSample = 128;
 constexpr s32 kLargestSide = 32;
 constexpr s32 kHalfOfWideBlock = 64;  // blocks of 128 samples are decoded in areas of this side
 
@@ -63,7 +62,7 @@ void GatherAbove(const u8* row, s32 count, u8* above) {
         std::memcpy(above, row, kSide);
         std::memset(above + kSide, row[kSide - 1], kSide);
     } else {
-        std::memset(above, count > 0 ? row[count - 1] : kMissingSample, 2 * kSide);
+        std::memset(above, count > 0 ? row[count - 1] : kGrey, 2 * kSide);
         for (s32 x = 0; x < count; x += 4)
             std::memcpy(above + x, row + x, 4);
     }
@@ -71,7 +70,7 @@ void GatherAbove(const u8* row, s32 count, u8* above) {
 
 template <s32 kSide>
 void GatherLeft(const u8* column, ptrdiff_t stride, s32 count, u8* left) {
-    std::memset(left, count > 0 ? column[(count - 1) * stride] : kMissingSample, 2 * kSide);
+    std::memset(left, count > 0 ? column[(count - 1) * stride] : kGrey, 2 * kSide);
     for (s32 y = 0; y < count; y += 4, column += 4 * stride)
         for (s32 i = 0; i < 4; ++i)
             left[y + i] = column[i * stride];
@@ -83,7 +82,7 @@ void SVAC2DecBuildIntraPredictors(u8* dst, ptrdiff_t stride, s32 mode, const Ava
     alignas(16) u8 aboveRow[kBeforeAbove + 2 * kLargestSide], left[2 * kLargestSide];
     u8* const above = aboveRow + kBeforeAbove;
     GatherAbove<kSide>(dst - stride, available.above, above);
-    above[-1] = available.corner ? dst[-stride - 1] : kMissingSample;
+    above[-1] = available.corner ? dst[-stride - 1] : kGrey;
     GatherLeft<kSide>(dst - 1, stride, available.left, left);
 
     const SVAC2DecKernelTable& kernels = SVAC2DecDspTable;

@@ -150,7 +150,7 @@ s32 SVAC2DecInterModeContext(const SVAC2DecContext& context) {
 }
 
 MvCandidates SVAC2DecFindMvRefs(const SVAC2DecContext& context, s32 ref, s32 subBlock, bool needNear) {
-    constexpr s32 kMargin = 16 * 8;
+    constexpr s32 kMargin = 16 * 8;  // 16 samples
     const MvCandidates found = CandidateSearch(context, ref, needNear).Run(subBlock);
     return {ClampToPicture(context.tBlock, found.nearest, kMargin, kMargin),
             ClampToPicture(context.tBlock, found.near, kMargin, kMargin)};

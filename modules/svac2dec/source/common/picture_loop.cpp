@@ -117,7 +117,7 @@ void FilterRow(const SVAC2DecContext& context, s32 row) {
 void FillLostPicture(const SVAC2DecContext& context) {
     const SVAC2DecDpbFrame& frame = *context.ptFrame;
     for (s32 plane = 0; plane < kPlanes; ++plane)
-        std::memset(frame.tPlanes.apu8Plane[plane], 128,
+        std::memset(frame.tPlanes.apu8Plane[plane], kGrey,
                     static_cast<size_t>(frame.tPlanes.aStride[plane] * frame.tPlanes.Height(plane)));
     std::fill_n(frame.ptMotion, ptrdiff_t{context.tSps.MiCols()} * context.tSps.MiRows(),
                 BlockMotion{{}, {kIntraRef, kNoRef}});

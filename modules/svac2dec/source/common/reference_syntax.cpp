@@ -1,4 +1,5 @@
-// Which references an inter block uses, and the contexts of these decisions.
+// Which references an inter block uses, and the contexts of these decisions. References are numbered from 1 to 5.
+// Contexts run from 0 to 4, and are fixed by the format case by case: there is no formula behind them.
 #include "svac2dec/include/block_layer.h"
 
 namespace orv::svac2dec {

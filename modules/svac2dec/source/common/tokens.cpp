@@ -14,6 +14,9 @@ struct ScanStep {
     u16 bandOffset;    // of the band's probabilities in CoefProbs
 };
 
+constexpr s32 kProbsOfContext = std::extent_v<CoefProbs, 2>;
+enum TokenDecision { kMoreTokens, kNotZero, kNotOne };
+
 constexpr s32 BandOf(s32 side, s32 position) {
     const s32 starts[] = {1, 3, 6, 10, side == 4 ? 13 : 21};
     return static_cast<s32>(std::upper_bound(std::begin(starts), std::end(starts), position) - starts);
@@ -33,7 +36,8 @@ constexpr std::array<ScanStep, kSide * kSide> MakeScan(const u16 (&order)[kSide 
             above = left;
         else if (index % kSide == 0 || kind == kColumnScan)
             left = above;
-        steps[position] = {index, {above, left}, static_cast<u16>(BandOf(kSide, position) * kCoefContexts * 3)};
+        steps[position] = {
+            index, {above, left}, static_cast<u16>(BandOf(kSide, position) * kCoefContexts * kProbsOfContext)};
     }
     return steps;
 }
@@ -71,6 +75,7 @@ struct Token {
     u8 energy;  // what it counts for in the context of later coefficients
 };
 
+// A magnitude of 2 or more: 2, 3 or 4, or one of the six categories.
 [[gnu::always_inline]] inline Token ReadLargeToken(SVAC2DecReader& reader, const u8* probs) {
     if (!SVAC2DecRead(reader, probs[0])) {
         if (!SVAC2DecRead(reader, probs[1])) return {2, 2};
@@ -96,26 +101,29 @@ struct Token {
     u8 energy[32 * 32];
     const u8* const allProbs = reinterpret_cast<const u8*>(bands);
     const ScanStep* const end = scan + (16 << 2 * txSize);
+    // The largest transform takes its coefficients halved.
     const s32 shift = txSize == kTx32x32;
     SVAC2DecReader reader = block.tReader;
     const ScanStep* at = scan;
     const u8* probs = bands[0][ctx];
     const auto advance = [&] {
         if (++at == end) return false;
-        probs = allProbs + at->bandOffset + 3 * ((1u + energy[at->neighbour[0]] + energy[at->neighbour[1]]) >> 1);
+        const u32 meanEnergy = (1u + energy[at->neighbour[0]] + energy[at->neighbour[1]]) >> 1;
+        probs = allProbs + at->bandOffset + kProbsOfContext * meanEnergy;
         return true;
     };
     // Behind a zero there is always another token.
     const auto skipZeros = [&] {
-        while (!SVAC2DecRead(reader, probs[1])) {
+        while (!SVAC2DecRead(reader, probs[kNotZero])) {
             energy[at->index] = 0;
             if (!advance()) return false;
         }
         return true;
     };
-    while (SVAC2DecRead(reader, probs[0]) && skipZeros()) {
-        const Token token =
-            SVAC2DecRead(reader, probs[2]) ? ReadLargeToken(reader, kParetoProbs[probs[2] - 1]) : Token{1, 1};
+    while (SVAC2DecRead(reader, probs[kMoreTokens]) && skipZeros()) {
+        const Token token = SVAC2DecRead(reader, probs[kNotOne])
+                                ? ReadLargeToken(reader, kParetoProbs[probs[kNotOne] - 1])
+                                : Token{1, 1};
         const s32 magnitude = token.magnitude * steps[at != scan] >> shift;
         const s32 sign = -SVAC2DecReadBit(reader);
         block.as16Coefs[at->index] = static_cast<s16>((magnitude ^ sign) - sign);

@@ -71,7 +71,7 @@ s32 SumOfEdge(const u8* edge) {
 // A single edge counts twice.
 template <s32 kSide, bool kHaveLeft, bool kHaveAbove>
 void PredictorDc_sse2(u8* dst, ptrdiff_t stride, const u8* above, const u8* left) {
-    u32 mean = 128;
+    u32 mean = kGrey;
     if constexpr (kHaveLeft || kHaveAbove) {
         const s32 sum = SumOfEdge<kSide>(kHaveAbove ? above : left) + SumOfEdge<kSide>(kHaveLeft ? left : above);
         mean = static_cast<u32>(sum + kSide) / (2 * kSide);

@@ -17,7 +17,8 @@ u8 Merge(u8 saved, u64 zeros, u64 ones, u64 fullCount, u64 fullWeight) {
 }
 
 u8 SVAC2DecModeMvMergeProbs(u8 saved, u64 zeros, u64 ones) {
-    return Merge(saved, zeros, ones, 20, 128);
+    constexpr u64 kFullCount = 20, kFullWeight = 128;
+    return Merge(saved, zeros, ones, kFullCount, kFullWeight);
 }
 
 // A decision, or a table of them
@@ -71,11 +72,12 @@ void AdaptBands(const CoefProbs& saved, const TokenCounts (&counts)[kCoefBands][
 
 void SVAC2DecAdaptCoefProbsOutsize(bool interPicture, const SVAC2DecProbContext& saved,
                                    const SVAC2DecFrameCounts& counts, SVAC2DecProbContext& probs) {
+    const u64 fullWeight = interPicture ? 128 : 112;
     for (s32 txSize = 0; txSize < kTxSizes; ++txSize)
         for (s32 chroma = 0; chroma < 2; ++chroma)
             for (s32 inter = 0; inter < 2; ++inter)
-                AdaptBands(saved.au8Coef[txSize][chroma][inter], counts.atCoef[txSize][chroma][inter],
-                           interPicture ? 128 : 112, probs.au8Coef[txSize][chroma][inter]);
+                AdaptBands(saved.au8Coef[txSize][chroma][inter], counts.atCoef[txSize][chroma][inter], fullWeight,
+                           probs.au8Coef[txSize][chroma][inter]);
 }
 
 void SVAC2DecAdaptModeProbs(bool switchableFilter, const SVAC2DecProbContext& saved, const SVAC2DecFrameCounts& counts,

@@ -10,10 +10,11 @@ constexpr u32 kKeepProb = 252;  // that a probability stays as it is
 
 // The distances from the old probability, less one: twenty coarse ones have the shortest codes, the others follow.
 constexpr std::array<u8, 254> kUpdateDistances = [] {
+    constexpr u32 kCoarseStep = 13;
     std::array<u8, 254> distances = {};
     size_t coarse = 0, fine = 20;
     for (u32 value = 0; value < distances.size(); ++value)
-        distances[value % 13 == 6 ? coarse++ : fine++] = static_cast<u8>(value);
+        distances[value % kCoarseStep == kCoarseStep / 2 ? coarse++ : fine++] = static_cast<u8>(value);
     return distances;
 }();
 

@@ -37,14 +37,14 @@ void SVAC2DecGISExtendInfo(SVAC2DecGISInfo& position, SVAC2DecBitstream& bits) {
 }
 
 void SVAC2DecOSDExtendInfo(SVAC2DecOSDInfo& osd, SVAC2DecBitstream& bits) {
-    u8 head[14];  // the bytes not named here change nothing
+    // Places in the head of a text; its other bytes change nothing.
+    constexpr s32 kLayout = 1, kSize = 4, kTop = 6, kLeft = 8, kTextBytes = 10, kHeadBytes = 14;
+    u8 head[kHeadBytes];
     ReadBytes(bits, head, sizeof head);
-    osd = {.u8Layout = head[1],
-           .u8Size = head[4],
-           .u16Top = static_cast<u16>(head[6] | head[7] << 8),
-           .u16Left = static_cast<u16>(head[8] | head[9] << 8),
-           .acText = {}};
-    ReadBytes(bits, osd.acText, head[10]);
+    const auto word = [&head](s32 at) { return static_cast<u16>(head[at] | head[at + 1] << 8); };
+    osd = {
+        .u8Layout = head[kLayout], .u8Size = head[kSize], .u16Top = word(kTop), .u16Left = word(kLeft), .acText = {}};
+    ReadBytes(bits, osd.acText, head[kTextBytes]);
 }
 
 void ReadString(SVAC2DecBitstream& bits, SVAC2DecSecParam::String& string) {

@@ -30,8 +30,9 @@ s32 PromisedMemSize(const VidDecParam& param, s64 workers) {
     const SVAC2DecConfig config = MakeConfig(param);
     const s64 width = PaddedSide(config.l32MaxWidth), height = PaddedSide(config.l32MaxHeight);
     if (std::min(width, height) <= 0 || std::max(width, height) > kMaxSide) return 0;
+    constexpr s64 kPerWorker = 234824, kFixedBytes = 29026720;
     const s64 context = 6 * width * height + 24 * width + config.l32BufferBytes;
-    const s64 bytes = (workers + 1) * context + 234824 * workers + config.l32BufferBytes + 29026720;
+    const s64 bytes = (workers + 1) * context + kPerWorker * workers + config.l32BufferBytes + kFixedBytes;
     return bytes <= std::numeric_limits<s32>::max() ? static_cast<s32>(bytes) : 0;
 }
 

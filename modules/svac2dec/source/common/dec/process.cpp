@@ -74,7 +74,8 @@ u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, const VidDecInput& input, 
     output.l32NoPicture = outcome.u32Status != 0;
     if (outcome.u32Status == 0 && wanted) SVAC2DecVopOutput(decoder, *outcome.ptFrame, output);
     SVAC2DecMarkDpbFrameFree(outcome.ptFrame);
-    return outcome.u32Status ? outcome.u32Status : wanted ? 0 : VID_NO_PICTURE;
+    if (outcome.u32Status != 0) return outcome.u32Status;
+    return wanted ? 0 : VID_NO_PICTURE;
 }
 
 }  // namespace

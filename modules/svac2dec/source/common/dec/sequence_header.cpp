@@ -1,3 +1,4 @@
+// The sequence header.
 #include "svac2dec/include/errors.h"
 #include "svac2dec/include/headers.h"
 

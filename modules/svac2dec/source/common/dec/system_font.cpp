@@ -1,3 +1,4 @@
+// Finds a font of the system for the on-screen text.
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include <strings.h>

@@ -1,3 +1,4 @@
+// The frames: their memory, and how references are found and released.
 #include "runtime/include/block_carver.h"
 #include "svac2dec/include/dpb.h"
 #include "svac2dec/include/errors.h"
