@@ -1,4 +1,5 @@
 // The records that describe one macroblock. 8x8 blocks count in raster order; 4x4 blocks count 8x8 block by 8x8 block.
+// "Nb" stands for neighbour, "Cbp" for the coded block pattern.
 #pragma once
 
 #include "common/base/types.h"

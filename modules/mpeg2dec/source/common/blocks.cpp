@@ -36,6 +36,9 @@ constexpr CoefficientEntry kFirstLevelOne = {2, Symbol::kCoefficient, 0, 1};
 constexpr auto kDcSizeLumaLookup = mpeg::LookupOf<9>(mpeg::kMpeg2DcSizeLumaCodes);
 constexpr auto kDcSizeChromaLookup = mpeg::LookupOf<10>(mpeg::kMpeg2DcSizeChromaCodes);
 
+// An escaped coefficient: its run, then its level in two's complement. The levels 0 and -2048 are forbidden.
+constexpr u32 kEscapeRunBits = 6, kEscapeLevelBits = 12, kEscapeMagnitudeMask = 0x7FF;
+
 struct BlockCoding {
     const CoefficientLookup& lookup;
     const u8* scan;
@@ -50,7 +53,8 @@ bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const Coeffi
                       u8& usedPlaces) {
     s32 parity = kIntra ? block[0] ^ 1 : 1, places = 0;
     for (s32 position = kIntra;; ++position) {
-        s32 level = entry->level, negative;  // a mask
+        s32 level = entry->level;
+        s32 negative;  // 0 or -1
         if (entry->symbol == Symbol::kCoefficient) [[likely]] {
             negative = -static_cast<s32>(reader.Held(entry->length) & 1);
             reader.Skip(entry->length);
@@ -59,17 +63,18 @@ bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const Coeffi
             reader.Skip(entry->length);
             if (entry->symbol == Symbol::kEndOfBlock) break;
             if (entry->symbol == Symbol::kNoSuchCode) return false;
-            const u32 bits = reader.Held(6 + 12);  // run and level
-            reader.Skip(6 + 12);
-            if ((bits & 0x7FF) == 0) break;
-            position += static_cast<s32>(bits >> 12);
-            level = static_cast<s32>(bits << 20) >> 20;
+            const u32 bits = reader.Held(kEscapeRunBits + kEscapeLevelBits);
+            reader.Skip(kEscapeRunBits + kEscapeLevelBits);
+            if ((bits & kEscapeMagnitudeMask) == 0) break;
+            position += static_cast<s32>(bits >> kEscapeLevelBits);
+            level = static_cast<s32>(bits << (32 - kEscapeLevelBits)) >> (32 - kEscapeLevelBits);
             negative = level >> 31;
             level = std::abs(level);
         }
         if (position > 63) break;
         const s32 place = coding.scan[position], step = coding.matrix[place] * coding.scale;
-        const s32 magnitude = std::min(kIntra ? level * step >> 4 : (2 * level + 1) * step >> 5, 2047 - negative);
+        const s32 scaled = kIntra ? level * step >> 4 : (2 * level + 1) * step >> 5;
+        const s32 magnitude = std::min(scaled, 2047 - negative);  // saturates to -2048 .. 2047
         block[place] = static_cast<s16>((magnitude ^ negative) - negative);
         parity ^= magnitude;
         places |= place;

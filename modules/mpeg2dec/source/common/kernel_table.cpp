@@ -1,3 +1,4 @@
+// The portable kernels, their table, and the choice of faster ones for the processor.
 #include "common/transform/q15_idct.h"
 #include "mpeg2dec/include/kernels.h"
 #include "runtime/include/cpu_features.h"

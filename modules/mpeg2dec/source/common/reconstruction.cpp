@@ -48,6 +48,7 @@ void Mpeg2DecFormPrediction(const FrameLayout& layout, const Part& part, const P
     // In half samples. Where luma stays inside, chroma does.
     const s32 x = 2 * part.x + vector.x, y = 2 * part.y + vector.y;
     const bool inside = x >= 0 && x <= 2 * (layout.width - 16) && y >= 0 && y <= 2 * (reference.height - part.height);
+    // Luma, then both chroma planes; 4:2:0 has its own call for the sake of constant shifts.
     PredictPlanes(part, reference, layout.width, 0, 1, 0, 0, vector, average, inside);
     if (layout.chromaShiftY) [[likely]]
         PredictPlanes(part, reference, layout.width, 1, 3, 1, 1, vector, average, inside);

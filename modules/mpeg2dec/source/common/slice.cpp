@@ -61,8 +61,10 @@ s32 ReadQuantiserScale(BitReader& reader, const PictureHeader& picture) {
 
 // Turns a predicted component into the coded one.
 bool Mpeg2DecDecodeMotionVector(BitReader& reader, u32 fCode, s32& component) {
+    constexpr u32 kLargestFCode = 9;
     s32 difference;
-    if (fCode < 1 || fCode > 9 || !ReadVectorDifference<kMostMotionCode>(reader, fCode - 1, difference)) return false;
+    if (fCode < 1 || fCode > kLargestFCode || !ReadVectorDifference<kMostMotionCode>(reader, fCode - 1, difference))
+        return false;
     component = WrapComponent(component + difference, 4 + fCode);
     return true;
 }
@@ -167,7 +169,8 @@ void Mpeg2DecExtraInformation(BitReader& reader) {
 void Mpeg2DecSliceHeader(BitReader& reader, const Headers& headers, u8 startCode, Macroblock& mb) {
     constexpr s32 kMostLinesOfStartCodes = 2800;
     mb.row = startCode - 1;
-    if (headers.format.vertical_size > kMostLinesOfStartCodes) mb.row += static_cast<s32>(reader.Bits(3) << 7);
+    if (headers.format.vertical_size > kMostLinesOfStartCodes)
+        mb.row += static_cast<s32>(reader.Bits(3) << 7);  // slice_vertical_position_extension
     mb.quantiserScale = ReadQuantiserScale(reader, headers.picture);
     Mpeg2DecExtraInformation(reader);
 }

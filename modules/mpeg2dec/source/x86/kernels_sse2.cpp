@@ -1,3 +1,4 @@
+// The SSE2 kernels.
 #include "common/mpeg/block_store_simd.h"
 #include "common/mpeg/half_sample_simd.h"
 #include "common/transform/q15_idct_sse2.h"
@@ -30,7 +31,7 @@ void Mpeg2DecAddBlock_sse2(u8* dst, const s16* block, ptrdiff_t stride, bool add
 }
 
 void Mpeg2DecIdct8x8_sse2(s16* block, u32 places) {
-    constexpr u32 kLowerRows = 32;
+    constexpr u32 kLowerRows = 32;  // set in the raster positions of rows 4 to 7
     simd::Vector rows[8];
     if (places == 0)
         Q15InverseOfDc(block[0], block[63], rows);

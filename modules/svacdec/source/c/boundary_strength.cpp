@@ -1,3 +1,4 @@
+// How strongly each edge of a macroblock is deblocked.
 #include <cstdlib>
 #include <cstring>
 
@@ -22,7 +23,7 @@ void GetStrengths(const SVACDecMbNbInfo& mb, const SVACDecMbNbInfo& neighbour, b
     const bool intra = IsIntra(mb.u8MbType);
     std::memset(strengths, mb.u8MbType == kMbIntra4x4 ? kResidualEdge : 0, sizeof strengths);
     for (s32 k = 0; k < 4; ++k) {
-        const s32 block = k / 2 * (3 - across);
+        const s32 along = 3 - across, block = k / 2 * along;  // the 8x8 block at part k of the outer edge
         strengths[k] = !available                             ? u8{0}
                        : intra || IsIntra(neighbour.u8MbType) ? u8{kStrongEdge}
                                                               : InterStrength(neighbour, block + across, mb, block);

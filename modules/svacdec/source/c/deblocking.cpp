@@ -1,3 +1,4 @@
+// The deblocking filter of a macroblock, line by line.
 #include <cstdlib>
 
 #include "svacdec/include/kernel_forms.h"

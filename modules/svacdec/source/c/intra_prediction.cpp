@@ -1,3 +1,4 @@
+// The intra predictors, sample by sample.
 #include <algorithm>
 
 #include "svacdec/include/chroma_modes.h"

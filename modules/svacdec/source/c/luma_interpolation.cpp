@@ -40,11 +40,14 @@ void SVACDecMcLumaPos(u8* __restrict dst, ptrdiff_t dstStride, const u8* src, pt
     }
 }
 
-template <s32 kSize>
-constexpr auto kPositions = []<s32... kIndex>(std::integer_sequence<s32, kIndex...>) {
+// By 4 * vertical fraction + horizontal fraction
+template <s32 kSize, s32... kIndex>
+constexpr auto AllPositions(std::integer_sequence<s32, kIndex...>) {
     return std::array{SVACDecMcLumaPos<kSize, kIndex % 4, kIndex / 4>...};
 }
-(std::make_integer_sequence<s32, 16>());
+
+template <s32 kSize>
+constexpr auto kPositions = AllPositions<kSize>(std::make_integer_sequence<s32, 16>());
 
 }  // namespace
 

@@ -104,9 +104,10 @@ bool ReadIntra4x4Patterns(SVACDecBitReader& reader, SVACDecMBInfo& mb) {
 
 u32 SVACDecDecodeIntraMB(SVACDecSliceContext& context, u32 type) {
     SVACDecMBInfo& mb = *context.ptMBInfo;
-    mb.s8MbType = type == 0 ? kMbIntra4x4 : kMbIntra8x8;
+    const bool intra4x4 = type == 0;
+    mb.s8MbType = intra4x4 ? kMbIntra4x4 : kMbIntra8x8;
     mb.u8IntraAvail = context.u8NbAvail;
-    if (!(type == 0 ? ReadLumaModes<1>(context) : ReadLumaModes<4>(context)))
+    if (!(intra4x4 ? ReadLumaModes<1>(context) : ReadLumaModes<4>(context)))
         return kErrors["ERR_VID_SVACDEC_I_4x4MB_LUMA_INTRA_PRED_MODE"];
 
     const u32 chromaMode = context.tReader.Ue();
@@ -115,7 +116,7 @@ u32 SVACDecDecodeIntraMB(SVACDecSliceContext& context, u32 type) {
     if (remapped == kNoMode) return kErrors["ERR_VID_SVACDEC_I_16x16MB_CHROMA_INTRA_PRED_MODE"];
     mb.u8ChromaPredMode = static_cast<u8>(remapped);
 
-    if (type == 0) return ReadIntra4x4Patterns(context.tReader, mb) ? 0 : kErrors["ERR_VID_SVACDEC_INTRA_MB_CBP"];
+    if (intra4x4) return ReadIntra4x4Patterns(context.tReader, mb) ? 0 : kErrors["ERR_VID_SVACDEC_INTRA_MB_CBP"];
     mb.u8Cbp = kIntraCbp[type - 1];
     return 0;
 }

@@ -1,3 +1,4 @@
+// The table of portable kernels, and the choice of faster ones for the processor.
 #include "runtime/include/cpu_features.h"
 #include "svacdec/include/kernel_forms.h"
 

@@ -25,12 +25,12 @@ s32 Distance(SVACDecMv a, SVACDecMv b) {
     if ((around.a.ref >= 0) + (around.b.ref >= 0) + (around.c.ref >= 0) == 1)
         return around.a.ref >= 0 ? around.a.mv : around.b.ref >= 0 ? around.b.mv : around.c.mv;
     if (favourite && favourite->ref == ref) return favourite->mv;
-    const SVACDecMv scaled[3] = {SVACDecScaleMv(around.c, ref), SVACDecScaleMv(around.a, ref),
-                                 SVACDecScaleMv(around.b, ref)};
-    const s32 ab = Distance(scaled[1], scaled[2]), bc = Distance(scaled[2], scaled[0]);
-    const s32 ca = Distance(scaled[0], scaled[1]);
+    const SVACDecMv opposite[3] = {SVACDecScaleMv(around.c, ref), SVACDecScaleMv(around.a, ref),
+                                   SVACDecScaleMv(around.b, ref)};
+    const auto& [c, a, b] = opposite;  // of the sides ab, bc and ca
+    const s32 ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
     const s32 middle = std::max(std::min(ab, bc), std::min(std::max(ab, bc), ca));
-    return scaled[(middle != ab) * (1 + (middle != bc))];
+    return opposite[(middle != ab) * (1 + (middle != bc))];  // the first side of that length, without a branch
 }
 
 SVACDecMv SVACDecPredMv16x16(const SVACDecSliceContext& context, s32 ref) {

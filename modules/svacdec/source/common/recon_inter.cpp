@@ -1,3 +1,4 @@
+// Inter macroblocks: their prediction from the references, and their residual.
 #include <bit>
 #include <cstring>
 

@@ -35,7 +35,7 @@ template <s32 kSize>
     const s32 top = around.au8Top[0], left = around.au8Left[0];
     around.u8Corner = avail & kNbTopLeft                  ? *from.corner
                       : avail & kNbTop && avail & kNbLeft ? static_cast<u8>((top + left + 1) >> 1)
-                                                          : static_cast<u8>(top | left);
+                                                          : static_cast<u8>(top | left);  // a missing edge is 0
     return around;
 }
 

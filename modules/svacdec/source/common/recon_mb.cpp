@@ -1,3 +1,4 @@
+// The order of the steps that turn a parsed macroblock into final samples.
 #include "svacdec/source/common/recon.h"
 
 namespace orv::svacdec {

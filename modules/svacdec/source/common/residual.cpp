@@ -30,7 +30,7 @@ struct Family {
     const CoefficientCodes* codes;
     s32 lastTable;
     u32 escapeOrder;
-    u32 escapeZeros;  // after this many no one follows
+    u32 escapeZeros;  // the longest prefix of an escaped level, which ends without its 1 bit
 
     template <size_t kCount>
     constexpr Family(const CoefficientCodes (&tables)[kCount], u32 order, u32 zeros)
@@ -65,7 +65,8 @@ struct Family {
 
 constexpr u32 kUnlimited = 32;
 constexpr Family kIntraFamily(kIntraCodes, 1, kUnlimited), kInterFamily(kInterCodes, 0, kUnlimited);
-constexpr Family kChromaFamily(kChromaCodes, 0, 11);
+constexpr u32 kChromaEscapeZeros = 11;
+constexpr Family kChromaFamily(kChromaCodes, 0, kChromaEscapeZeros);
 
 constexpr u32 kTooLong = ~0u;
 

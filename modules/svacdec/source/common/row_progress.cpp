@@ -26,9 +26,8 @@ void SVACDecExtendBorderRow_c(SVACDecSliceContext& context) {
 
 void SVACDecPublishRowProgress(const SVACDecSliceContext& context) {
     const SVACDecRefPicEntry& picture = context.tCurPic;
-    const s32 lines = context.l32FinalLines == picture.l32Height ? std::numeric_limits<s32>::max()
-                      : picture.l32PicStructure == kFrame        ? context.l32FinalLines / 2
-                                                                 : context.l32FinalLines;
+    const s32 fieldLines = picture.l32PicStructure == kFrame ? context.l32FinalLines / 2 : context.l32FinalLines;
+    const s32 lines = context.l32FinalLines == picture.l32Height ? std::numeric_limits<s32>::max() : fieldLines;
     if (picture.l32PicStructure & kTopField) picture.ptRowsDone->l32TopRowsDone.Publish(lines);
     if (picture.l32PicStructure & kBottomField) picture.ptRowsDone->l32BottomRowsDone.Publish(lines);
 }

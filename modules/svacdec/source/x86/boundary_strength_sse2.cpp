@@ -43,12 +43,13 @@ Vector Lanes(u32 bits) {
 }  // namespace
 
 void SVACDecGetStrength_sse2(SVACDecSliceContext& context) {
-    constexpr u32 kLeftEdge = 0x05, kTopEdge = 0x30;
+    constexpr u32 kLeftEdge = 0b0000'0101, kTopEdge = 0b0011'0000;  // the lanes on the macroblock's outline
     const SVACDecMbNbInfo &own = *context.ptCurMbNb, &left = *context.ptLeftMbNb, &top = *context.ptTopMbNb;
     const bool intra = IsIntra(own.u8MbType);
     const u32 cbp = intra ? kCbpLuma : own.u8Cbp & kCbpLuma;
-    const u32 codedLeft = cbp | (left.u8Cbp >> 1 & 5) | (cbp << 1 & 10);
-    const u32 codedTop = cbp | (top.u8Cbp >> 2 & 3) | (cbp << 2 & 12);
+    // For each block: it has a residual, or the one to its left, or above it, has.
+    const u32 codedLeft = cbp | (left.u8Cbp >> 1 & 0b0101) | (cbp << 1 & 0b1010);
+    const u32 codedTop = cbp | (top.u8Cbp >> 2 & 0b0011) | (cbp << 2 & 0b1100);
     const u32 strong = (intra | IsIntra(left.u8MbType)) * kLeftEdge | (intra | IsIntra(top.u8MbType)) * kTopEdge;
     const u32 missing = !(context.u8NbAvail & kNbLeft) * kLeftEdge | !(context.u8NbAvail & kNbTop) * kTopEdge;
 

@@ -1,3 +1,4 @@
+// deblock_mb_simd.h, compiled for SSE2.
 #include "svacdec/source/x86/deblock_mb_simd.h"
 
 namespace orv::svacdec {

@@ -1,3 +1,4 @@
+// deblock_mb_simd.h, compiled for SSSE3.
 #include "svacdec/source/x86/deblock_mb_simd.h"
 
 namespace orv::svacdec {

@@ -1,3 +1,4 @@
+// Dequantisation with the 32-bit products of SSE4.1.
 #include <smmintrin.h>
 
 #include "common/simd/vectors.h"

@@ -1,3 +1,4 @@
+// Luma and chroma interpolation, compiled for SSSE3.
 #include "common/h264/chroma_interpolation_simd.h"
 #include "svacdec/include/kernel_forms.h"
 #include "svacdec/source/x86/luma_interpolation_simd.h"

@@ -158,12 +158,15 @@ void SVACDecMcLumaPos(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t src
     }
 }
 
+// By 4 * vertical fraction + horizontal fraction
+template <s32 kSize, s32... kIndex>
+constexpr auto AllPositions(std::integer_sequence<s32, kIndex...>) {
+    return std::array{SVACDecMcLumaPos<kSize, kIndex % 4, kIndex / 4>...};
+}
+
 template <s32 kSize>
 void PredictLuma(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, SVACDecMv mv) {
-    static constexpr auto kPositions = []<s32... kIndex>(std::integer_sequence<s32, kIndex...>) {
-        return std::array{SVACDecMcLumaPos<kSize, kIndex % 4, kIndex / 4>...};
-    }
-    (std::make_integer_sequence<s32, 16>());
+    static constexpr auto kPositions = AllPositions<kSize>(std::make_integer_sequence<s32, 16>());
     kPositions[(mv.y & 3) * 4 + (mv.x & 3)](dst, dstStride, src, srcStride);
 }
 

@@ -1,3 +1,4 @@
+// Weighted prediction from one and from two references.
 #include "common/simd/vectors.h"
 #include "svacdec/include/kernel_forms.h"
 

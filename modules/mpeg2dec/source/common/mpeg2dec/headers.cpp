@@ -98,7 +98,7 @@ void CopyrightExtension(BitReader& reader, StreamNotes& notes) {
     notes.copyright_flag = reader.Flag();
     notes.copyright_identifier = reader.Bits(8);
     notes.original_or_copy = reader.Flag();
-    reader.Bits(7);
+    reader.Bits(7);  // reserved
     notes.copyright_number = 0;
     for (const u32 bits : {20, 22, 22}) {
         Mpeg2DecMarkerBit(reader);

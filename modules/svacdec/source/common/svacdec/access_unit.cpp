@@ -9,11 +9,11 @@ using SVACDecSeiInfo = PrivateUserData;
 
 // A payload type or size: bytes of 255, then the rest.
 u32 ReadSeiNumber(SVACDecBitReader& reader) {
-    u32 sum = 0, byte;
-    do
-        sum += byte = reader.Bits(8);
-    while (byte == 255);
-    return sum;
+    for (u32 sum = 0;;) {
+        const u32 byte = reader.Bits(8);
+        sum += byte;
+        if (byte != 255) return sum;
+    }
 }
 
 // The sizes are not used, and the byte that could end the unit is lost to a further message: writers give each private

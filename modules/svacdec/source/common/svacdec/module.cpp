@@ -160,11 +160,12 @@ u32 SVACDecoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 // What hosts of the 32-bit library reckon with; an instance there needs no more.
 s64 PromisedMemSize(const SVACDecConfig& config, s64 maxWidth) {
     const s64 width = config.l32CodedWidth, height = config.l32CodedHeight, columns = width / 16, rows = height / 16;
+    constexpr s64 kPerSubDecoder = 109520, kFixedBytes = 816912;
     const s64 buffer = config.l32InputBufSize + 16;
     const s64 neighbours =
         128 * ((columns + 2) * rows + 2 * columns) + 2 * width + 4 * (columns * rows + columns + rows);
     const s64 deinterlace = config.u8DiBuffers ? width * height / 2 + 10 * maxWidth + 32 : 0;
-    return buffer + (neighbours + buffer + 109520) * (config.l32ThreadNum + 1) + deinterlace + 816912;
+    return buffer + (neighbours + buffer + kPerSubDecoder) * (config.l32ThreadNum + 1) + deinterlace + kFixedBytes;
 }
 
 u32 SVACDecoderGetMemSize(const VidDecParam* param, s32* bytes) {

@@ -73,7 +73,9 @@ u32 SVACDecDecodePPS(SVACDecBitReader& reader, SVACDecPPS& pps, const SVACDecSPS
     pps.u8PpsId = static_cast<u8>(id);
     pps.u8SkipSliceData = static_cast<u8>(reader.Flag());
     pps.u8PicQp = static_cast<u8>(reader.Bits(6));
-    if (const u32 error = sps.u8RoiFlag ? ReadRegions(reader, pps, sps) : 0) return error;
+    if (sps.u8RoiFlag) {
+        if (const u32 error = ReadRegions(reader, pps, sps)) return error;
+    }
     pps.u8FixedQp = static_cast<u8>(reader.Flag());
     pps.u8WeightedPred = static_cast<u8>(reader.Flag());
     pps.u8LoopFilterDisable = static_cast<u8>(reader.Flag());

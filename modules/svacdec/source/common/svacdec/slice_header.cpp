@@ -61,8 +61,9 @@ u32 SVACDecDecodeSliceHeader(SVACDecBitReader& reader, const SVACDecUnitHeader& 
     slice.l32FirstMb = static_cast<s32>(reader.Ue());
     if (slice.l32PpsId != pps.u8PpsId || slice.l32FirstMb < 0) return kErrors["ERR_VID_SVACDEC_SLICE_PPSID"];
     const u32 type = reader.Ue();
-    if (type > 5) return kErrors["VID_SVACDEC_SLICE_TYPE_NOT_SUPPORT"];
-    slice.u8SliceType = static_cast<u8>(type % 3);
+    constexpr u32 kSliceTypes = kSliceI + 1;  // each has two codes
+    if (type >= 2 * kSliceTypes) return kErrors["VID_SVACDEC_SLICE_TYPE_NOT_SUPPORT"];
+    slice.u8SliceType = static_cast<u8>(type % kSliceTypes);
 
     if (slice.u8SliceType == kSliceP || (slice.u8SliceType == kSliceB && !slice.u8FieldPic))
         slice.u8RefIdxAbsent = static_cast<u8>(reader.Flag());
@@ -70,8 +71,8 @@ u32 SVACDecDecodeSliceHeader(SVACDecBitReader& reader, const SVACDecUnitHeader& 
     if (!pps.u8FixedQp) slice.s8SliceQpDelta = static_cast<s8>(reader.Se());
     if (slice.u8SliceType != kSliceI && pps.u8WeightedPred) ReadWeights(reader, slice);
     slice.u8DeblockDisable = pps.u8LoopFilterDisable;
-    if (!slice.u8DeblockDisable && reader.Flag() &&
-        !(ReadFilterOffset(reader, slice.s8AlphaOffset) && ReadFilterOffset(reader, slice.s8BetaOffset)))
+    const bool hasOffsets = !slice.u8DeblockDisable && reader.Flag();
+    if (hasOffsets && !(ReadFilterOffset(reader, slice.s8AlphaOffset) && ReadFilterOffset(reader, slice.s8BetaOffset)))
         return kErrors["ERR_VID_SVACDEC_SLICE_ALPHA_C0_OFFSET_DIV2"];
     return reader.Overrun() ? kErrors["ERR_VID_SVACDEC_MB_NUMBER"] : 0;
 }

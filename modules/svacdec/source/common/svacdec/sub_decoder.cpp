@@ -32,9 +32,10 @@ u32 SVACDecDecodePicture(SVACDecSliceContext& context, VidNalWalk walk) {
 u32 SVACDecStartSlice(SVACDecSliceContext& context, const VidNalRecord& unit, s32 structure) {
     context.tReader = SVACDecBitReaderInit(unit);
     SVACDecSliceState& slice = context.tSliceState;
-    const u32 error =
-        SVACDecDecodeSliceHeader(context.tReader, SVACDecUnitHeader(unit), context.tSps, context.tPps, slice);
-    return error || slice.Structure() == structure ? error : kErrors["ERR_VID_SVACDEC_CURR_SLICE_FRAME_INCONTINUITY"];
+    const SVACDecUnitHeader header(unit);
+    if (const u32 error = SVACDecDecodeSliceHeader(context.tReader, header, context.tSps, context.tPps, slice))
+        return error;
+    return slice.Structure() == structure ? 0 : kErrors["ERR_VID_SVACDEC_CURR_SLICE_FRAME_INCONTINUITY"];
 }
 
 void SVACDecRunPicture(SVACDecSubDecoder& sub) {

@@ -115,7 +115,8 @@ SVACDecRefPicEntry SVACDecFillRefPicEntry(const SVACDecFrameStore& store, u8 str
     entry.l32UVStride *= 2;
     entry.l32MBInfoStride *= 2;
     entry.tValidMap.stride *= 2;
-    entry.tValidMap.height = entry.l32Height /= 2;
+    entry.l32Height /= 2;
+    entry.tValidMap.height = entry.l32Height;
     return entry;
 }
 
