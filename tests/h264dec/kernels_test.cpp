@@ -213,7 +213,12 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
     mb->u8Transform8x8Flag = neighbours[2].u8Transform8x8Flag;
     mb->u8Split4x4 = split ? 15 : 0;
     mb->u16LumaCodedFlags = static_cast<u16>(run.Pick({0, 0, 1}) * run.Number(0, 0xFFFF));
+    const auto inSlice = [&](s32 i) { return neighbours[i].u16SliceNum == neighbours[2].u16SliceNum; };
+    context->u8MbAvail = (context->u16MbX && inSlice(0) ? kNbLeft : 0) | (context->u16MbY && inSlice(1) ? kNbTop : 0);
     kernel(*context);
+    const auto unfiltered = [](const u8* edge) { return std::count(edge, edge + 4, 0) == 4; };
+    if (unfiltered(mb->au8BsVer)) mb->u8QpAvgLeft = mb->u8QpcAvgLeftCb = mb->u8QpcAvgLeftCr = 0;
+    if (unfiltered(mb->au8BsHor)) mb->u8QpAvgTop = mb->u8QpcAvgTopCb = mb->u8QpcAvgTopCr = 0;
     const size_t count = offsetof(H264DecMBInfo, s8MbType) - offsetof(H264DecMBInfo, au8BsHor);
     std::memcpy(run.Output<u8>(count), mb->au8BsHor, count);
 };

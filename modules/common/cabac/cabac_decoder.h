@@ -22,7 +22,7 @@ struct alignas(8) CabacContext {
     u8 u8NextMps;   // the state after the most
     u8 u8NextLps;   // and after the least probable symbol
 
-    u32 RangeLps(u32 range) const { return rangesLps >> ((range >> 3) & 24) & 0xFF; }
+    static u32 RangeLps(u32 ranges, u32 range) { return ranges >> ((range >> 3) & 24) & 0xFF; }
 };
 
 template <s32 kContexts>
@@ -106,7 +106,7 @@ class BasicCabacReader {
 
     [[gnu::always_inline]] u32 Decision(CabacContext* context) {
         const CabacContext state = *context;
-        const u32 rangeLps = state.RangeLps(range_), rangeMps = range_ - rangeLps;
+        const u32 rangeLps = CabacContext::RangeLps(state.rangesLps, range_), rangeMps = range_ - rangeLps;
         const size_t limit = static_cast<size_t>(rangeMps) << kOffsetShift;
         if (value_ >= limit) {
             value_ -= limit;
@@ -124,18 +124,27 @@ class BasicCabacReader {
     // The same without a branch, for bins that are hard to foresee and only choose what is read next.
     [[gnu::always_inline]] u32 FlatDecision(u32 context) { return FlatDecision(&engine_.atContext[context]); }
 
-    [[gnu::always_inline]] u32 FlatDecision(CabacContext* context) {
-        const CabacContext state = *context;
-        const u32 rangeLps = state.RangeLps(range_), rangeMps = range_ - rangeLps;
-        const size_t limit = static_cast<size_t>(rangeMps) << kOffsetShift;
-        const u32 lps = value_ >= limit;
-        value_ = Select(lps, value_ - limit, value_);
-        *context = kCabacStates[Select(lps, u32{state.u8NextLps}, u32{state.u8NextMps})];
-        // Both outcomes are renormalised before it is known which one holds.
-        const u32 shiftLps = ShiftFor(rangeLps), shiftMps = ShiftFor(rangeMps);
-        range_ = Select(lps, rangeLps << shiftLps, rangeMps << shiftMps);
-        Shift(Select(lps, shiftLps, shiftMps));
-        return (state.u8State ^ lps) & 1;
+    [[gnu::always_inline]] u32 FlatDecision(CabacContext* context) { return FlatDecision(context, context->rangesLps); }
+
+    // For a caller that has loaded the context's ranges before it knew that this context would be next.
+    [[gnu::always_inline]] u32 FlatDecision(CabacContext* context, u32 rangesLps) {
+        const u32 state = context->u8State, rangeLps = CabacContext::RangeLps(rangesLps, range_);
+        u32 range = range_ - rangeLps, next = context->u8NextMps;
+        size_t value = value_, limit = static_cast<size_t>(range) << kOffsetShift;
+        // One comparison chooses all three; the limit turns into a mask that is set for the most probable symbol.
+        asm("cmp %[limit], %[value]\n\t"
+            "cmovae %[valueLps], %[value]\n\t"
+            "cmovae %[rangeLps], %[range]\n\t"
+            "cmovae %[nextLps], %[next]\n\t"
+            "sbb %[limit], %[limit]"
+            : [value] "+&r"(value), [range] "+&r"(range), [next] "+&r"(next), [limit] "+&r"(limit)
+            : [valueLps] "rm"(value - limit), [rangeLps] "rm"(rangeLps), [nextLps] "rm"(u32{context->u8NextLps})
+            : "cc");
+        *context = kCabacStates[next];
+        value_ = value;
+        range_ = range;
+        Renormalise();
+        return ((state ^ 1) ^ static_cast<u32>(limit)) & 1;
     }
 
     [[gnu::always_inline]] u32 Bypass() {
@@ -194,12 +203,11 @@ class BasicCabacReader {
     static constexpr u32 kOffsetShift = kWordBits - 9;
     static constexpr u32 kFetchBits = kWordBits - 16;
 
-    [[gnu::always_inline]] static u32 ShiftFor(u32 range) { return static_cast<u32>(__builtin_clz(range)) - 23; }
-
+    // Brings the highest bit of the range to bit 8.
     [[gnu::always_inline]] void Renormalise() {
-        const u32 shift = ShiftFor(range_);
-        range_ <<= shift;
-        Shift(shift);
+        const u32 highest = static_cast<u32>(__builtin_clz(range_)) ^ 31;
+        range_ = range_ << 8 >> highest;
+        Shift(8 - highest);
     }
 
     [[gnu::always_inline]] void Shift(u32 shift) {

@@ -2,6 +2,8 @@
 // four of both.
 #pragma once
 
+#include <utility>
+
 #ifdef __SSSE3__
 #include <tmmintrin.h>
 #endif
@@ -101,6 +103,41 @@ inline void InterpolateChroma4Simd(u8* dst, ptrdiff_t dstStride, const u8* src, 
     InterpolateChromaColumns(
         dstStride, srcStride, dx, dy, height, [=](ptrdiff_t offset) { return simd::Load4(src + offset); },
         [=](ptrdiff_t offset, Vector words) { simd::Store4(dst + offset, _mm_packus_epi16(words, words)); });
+}
+
+// Eight columns of two planes, for even heights.
+[[gnu::flatten]] inline void InterpolateChromaPair8Simd(u8* dstU, u8* dstV, ptrdiff_t dstStride, const u8* srcU,
+                                                        const u8* srcV, ptrdiff_t srcStride, s32 dx, s32 dy,
+                                                        s32 height) {
+    ptrdiff_t src = 0, dst = 0;
+    const auto forRows = [&](auto predict) {
+        for (s32 y = 0; y < height; y += 2) {
+            for (s32 i = 0; i < 2; ++i, src += srcStride, dst += dstStride) {
+                const Vector both = predict();
+                simd::Store8(dstU + dst, both);
+                simd::StoreHigh8(dstV + dst, both);
+            }
+        }
+    };
+    const auto pairs = [&](const u8* plane, ptrdiff_t offset, ptrdiff_t other) {
+        return WithNeighbours(simd::Load8(plane + offset), simd::Load8(plane + offset + other));
+    };
+    if (dx == 0 && dy == 0)
+        return forRows([&] { return _mm_unpacklo_epi64(simd::Load8(srcU + src), simd::Load8(srcV + src)); });
+    if (dx == 0 || dy == 0) {
+        const PairWeights weights(8 * (8 - dx - dy), 8 * (dx + dy));
+        const ptrdiff_t other = dy == 0 ? 1 : srcStride;
+        const auto blend = [&](const u8* plane) { return RoundChroma(weights(pairs(plane, src, other))); };
+        return forRows([&] { return _mm_packus_epi16(blend(srcU), blend(srcV)); });
+    }
+    const PairWeights upper((8 - dx) * (8 - dy), dx * (8 - dy)), lower((8 - dx) * dy, dx * dy);
+    Vector aboveU = upper(pairs(srcU, 0, 1)), aboveV = upper(pairs(srcV, 0, 1));
+    src = srcStride;
+    const auto blend = [&](const u8* plane, Vector& above) {
+        const auto row = pairs(plane, src, 1);
+        return RoundChroma(_mm_add_epi16(std::exchange(above, upper(row)), lower(row)));
+    };
+    forRows([&] { return _mm_packus_epi16(blend(srcU, aboveU), blend(srcV, aboveV)); });
 }
 
 // Four columns of two planes.

@@ -2,6 +2,8 @@
 // of eight columns, whose filter sums fill a vector of 16-bit words.
 #pragma once
 
+#include <utility>
+
 #ifdef __SSSE3__
 #include <tmmintrin.h>
 #endif
@@ -24,10 +26,19 @@ inline Vector RoundHalf(Vector sums) {
     return _mm_mulhrs_epi16(sums, _mm_set1_epi16(1 << 10));
 }
 
-inline Vector ApplyTaps(Vector outer, Vector inner, Vector last) {
-    const Vector first = _mm_set1_epi16(static_cast<s16>(0xFB01)), middle = _mm_set1_epi16(0x1414);
-    const Vector end = _mm_set1_epi16(0x01FB);
-    return Add(Add(_mm_maddubs_epi16(outer, first), _mm_maddubs_epi16(last, end)), _mm_maddubs_epi16(inner, middle));
+// The six taps in pairs, for vectors that hold two samples in each word: (1, -5), (20, 20) and (-5, 1).
+inline Vector FirstTaps(Vector pairs) {
+    return _mm_maddubs_epi16(pairs, _mm_set1_epi16(static_cast<s16>(0xFB01)));
+}
+inline Vector MiddleTaps(Vector pairs) {
+    return _mm_maddubs_epi16(pairs, _mm_set1_epi16(0x1414));
+}
+inline Vector LastTaps(Vector pairs) {
+    return _mm_maddubs_epi16(pairs, _mm_set1_epi16(0x01FB));
+}
+
+inline Vector ApplyTaps(Vector first, Vector middle, Vector last) {
+    return Add(Add(FirstTaps(first), LastTaps(last)), MiddleTaps(middle));
 }
 
 // The filter along a row, for the eight columns from `src` on.
@@ -39,20 +50,19 @@ inline Vector RowSums(const u8* src) {
     return ApplyTaps(_mm_shuffle_epi8(bytes, pairs), _mm_shuffle_epi8(bytes, pairs2), _mm_shuffle_epi8(bytes, pairs4));
 }
 
-// The filter down eight columns: push six rows, then take the sums; each further row moves on by one line.
-class ColumnFilter {
- public:
-    void Push(Vector row) {
-        for (s32 i = 0; i < 4; ++i)
-            pairs_[i] = pairs_[i + 1];
-        pairs_[4] = _mm_unpacklo_epi8(last_, row);
-        last_ = row;
-    }
-    Vector Sums() const { return ApplyTaps(pairs_[0], pairs_[2], pairs_[4]); }
+// Sixteen columns are the even ones and the odd ones, whose samples lie in pairs as they are loaded.
+inline Vector WideRowSums(const u8* src, s32 unit) {
+    return ApplyTaps(simd::Load16(src + unit - 2), simd::Load16(src + unit), simd::Load16(src + unit + 2));
+}
+inline Vector PackWideRow(Vector even, Vector odd) {
+    const Vector inTurn = _mm_setr_epi8(0, 8, 1, 9, 2, 10, 3, 11, 4, 12, 5, 13, 6, 14, 7, 15);
+    return _mm_shuffle_epi8(_mm_packus_epi16(even, odd), inTurn);
+}
 
- private:
-    Vector pairs_[5] = {}, last_ = {};
-};
+// The left (0) or right eight columns of two rows.
+inline Vector PairRows(Vector upper, Vector lower, s32 unit) {
+    return unit == 0 ? _mm_unpacklo_epi8(upper, lower) : _mm_unpackhi_epi8(upper, lower);
+}
 
 #else
 
@@ -71,18 +81,30 @@ inline Vector RowSums(const u8* src) {
     return ApplyTaps(Add(words(-2), words(3)), Add(words(-1), words(2)), Add(words(0), words(1)));
 }
 
-class ColumnFilter {
- public:
-    void Push(Vector row) {
-        for (s32 i = 0; i < 5; ++i)
-            rows_[i] = rows_[i + 1];
-        rows_[5] = simd::LowWords(row);
-    }
-    Vector Sums() const { return ApplyTaps(Add(rows_[0], rows_[5]), Add(rows_[1], rows_[4]), Add(rows_[2], rows_[3])); }
+// Sixteen columns are the left and the right eight.
+inline Vector WideRowSums(const u8* src, s32 unit) {
+    return RowSums(src + 8 * unit);
+}
+inline Vector PackWideRow(Vector left, Vector right) {
+    return _mm_packus_epi16(left, right);
+}
 
- private:
-    Vector rows_[6] = {};
+struct RowPair {
+    Vector upper, lower;
 };
+inline RowPair PairRows(Vector upper, Vector lower, s32 unit) {
+    const auto words = unit == 0 ? simd::LowWords : simd::HighWords;
+    return {words(upper), words(lower)};
+}
+inline Vector FirstTaps(const RowPair& rows) {
+    return Add(rows.upper, _mm_mullo_epi16(rows.lower, _mm_set1_epi16(-5)));
+}
+inline Vector MiddleTaps(const RowPair& rows) {
+    return _mm_mullo_epi16(Add(rows.upper, rows.lower), _mm_set1_epi16(20));
+}
+inline Vector LastTaps(const RowPair& rows) {
+    return FirstTaps({rows.lower, rows.upper});
+}
 
 #endif
 
@@ -90,25 +112,60 @@ template <s32 kWidth>
 constexpr s32 kUnits = kWidth == 16 ? 2 : 1;
 
 template <s32 kWidth>
-Vector HalfRow(const u8* src) {
-    const Vector low = RoundHalf(RowSums(src));
-    return _mm_packus_epi16(low, kWidth == 16 ? RoundHalf(RowSums(src + 8)) : low);
+Vector UnitRowSums(const u8* src, s32 unit) {
+    return kWidth == 16 ? WideRowSums(src, unit) : RowSums(src);
 }
 
-// Calls emit(line, samples) with the half samples below each of `height` lines.
+// The samples of a row, from words(unit) in the order of UnitRowSums.
+template <s32 kWidth, class Words>
+[[gnu::always_inline]] inline Vector PackRow(Words words) {
+    const Vector first = words(0);
+    return kWidth == 16 ? PackWideRow(first, words(1)) : _mm_packus_epi16(first, first);
+}
+
+template <s32 kWidth>
+[[gnu::always_inline]] inline Vector HalfRow(const u8* src) {
+    return PackRow<kWidth>([&](s32 unit) { return RoundHalf(UnitRowSums<kWidth>(src, unit)); });
+}
+
+// The filter down the columns, for every second line. Each pair of rows ends one sum, carries on the next one and
+// begins a third; the first two results mean nothing.
+template <s32 kWidth>
+class ColumnFilter {
+ public:
+    [[gnu::always_inline]] Vector Push(Vector upper, Vector lower) {
+        const auto half = [&](s32 unit) {
+            const auto rows = PairRows(upper, lower, unit);
+            const Vector sums = Add(fourRows_[unit], LastTaps(rows));
+            fourRows_[unit] = Add(twoRows_[unit], MiddleTaps(rows));
+            twoRows_[unit] = FirstTaps(rows);
+            return RoundHalf(sums);
+        };
+        const Vector left = half(0);
+        return _mm_packus_epi16(left, kWidth == 16 ? half(1) : left);
+    }
+
+ private:
+    Vector twoRows_[2] = {}, fourRows_[2] = {};
+};
+
+// Calls emit(line, samples) with the half samples below each of `height` lines, an even number.
 template <s32 kWidth, class Emit>
-void HalfColumns(const u8* src, ptrdiff_t stride, s32 height, Emit emit) {
-    ColumnFilter filters[kUnits<kWidth>];
-    const auto push = [&](const u8* row) {
-        for (s32 unit = 0; unit < kUnits<kWidth>; ++unit)
-            filters[unit].Push(simd::Load8(row + 8 * unit));
+[[gnu::always_inline]] inline void HalfColumns(const u8* src, ptrdiff_t stride, s32 height, Emit emit) {
+    ColumnFilter<kWidth> even, odd;
+    const u8* row = src - 2 * stride;
+    Vector last = simd::LoadRow<kWidth>(row);
+    const auto push = [&](ColumnFilter<kWidth> & filter) __attribute__((always_inline)) {
+        const Vector upper = std::exchange(last, simd::LoadRow<kWidth>(row += stride));
+        return filter.Push(upper, last);
     };
-    for (s32 y = -2; y < 3; ++y)
-        push(src + y * stride);
-    for (s32 y = 0; y < height; ++y) {
-        push(src + (y + 3) * stride);
-        const Vector low = RoundHalf(filters[0].Sums());
-        emit(y, _mm_packus_epi16(low, kWidth == 16 ? RoundHalf(filters[kUnits<kWidth> - 1].Sums()) : low));
+    push(even);
+    push(odd);
+    push(even);
+    push(odd);
+    for (s32 y = 0; y < height; y += 2) {
+        emit(y, push(even));
+        emit(y + 1, push(odd));
     }
 }
 
@@ -130,22 +187,20 @@ void HalfCentres(const u8* src, ptrdiff_t stride, s32 height, s32 rowOffset, Emi
     alignas(16) s16 sums[21][8 * kCount];
     for (s32 y = 0; y < height + 5; ++y)
         for (s32 unit = 0; unit < kCount; ++unit)
-            _mm_store_si128(reinterpret_cast<Vector*>(sums[y] + 8 * unit), RowSums(src + (y - 2) * stride + 8 * unit));
+            _mm_store_si128(reinterpret_cast<Vector*>(sums[y] + 8 * unit),
+                            UnitRowSums<kWidth>(src + (y - 2) * stride, unit));
     const auto row = [&](s32 y, s32 unit) { return *reinterpret_cast<const Vector*>(sums[y] + 8 * unit); };
     for (s32 y = 0; y < height; ++y) {
-        Vector centre[kCount], half[kCount];
-        for (s32 unit = 0; unit < kCount; ++unit) {
-            centre[unit] = CentreOfRowSums([&](s32 i) { return row(y + i, unit); });
-            half[unit] = RoundHalf(row(y + 2 + rowOffset, unit));
-        }
-        emit(y, _mm_packus_epi16(centre[0], centre[kCount - 1]), _mm_packus_epi16(half[0], half[kCount - 1]));
+        const auto centre = [&](s32 unit) { return CentreOfRowSums([&](s32 i) { return row(y + i, unit); }); };
+        const auto half = [&](s32 unit) { return RoundHalf(row(y + 2 + rowOffset, unit)); };
+        emit(y, PackRow<kWidth>(centre), PackRow<kWidth>(half));
     }
 }
 
-// As InterpolateLuma of the portable kernels. Blocks of 4 columns read up to 8 more to the right.
+// As InterpolateLuma of the portable kernels, for even heights. Blocks of 4 columns read up to 8 more to the right.
 template <s32 kWidth>
-void InterpolateLumaSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 xFrac, s32 yFrac,
-                         s32 height) {
+[[gnu::flatten]] void InterpolateLumaSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 xFrac,
+                                          s32 yFrac, s32 height) {
     const u8* const nearestColumn = src + (xFrac == 3);
     const u8* const nearestRow = yFrac == 3 ? src + srcStride : src;
     const auto store = [&](s32 y, Vector samples) { simd::StoreRow<kWidth>(dst + y * dstStride, samples); };
@@ -153,8 +208,10 @@ void InterpolateLumaSimd(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t 
 
     switch (4 * yFrac + xFrac) {
         case 0:
-            for (s32 y = 0; y < height; ++y)
+            for (s32 y = 0; y < height; y += 2) {
                 store(y, whole(src, y));
+                store(y + 1, whole(src, y + 1));
+            }
             return;
         case 2:
             for (s32 y = 0; y < height; ++y)

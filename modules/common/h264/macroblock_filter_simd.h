@@ -1,6 +1,8 @@
 // Deblocking of a macroblock for files with SSE2 or SSSE3 instructions.
 #pragma once
 
+#include <bit>
+
 #ifdef __SSSE3__
 #include <tmmintrin.h>
 #endif
@@ -94,44 +96,69 @@ inline EdgeLimits ChromaLimits(FilterOffsets offsets, s32 qpCb, s32 qpCr, const 
     return {pick(kThresholds.alpha), beta, pick(kThresholds.tc0)};
 }
 
-inline bool Nothing(Vector untouched) {
-    return _mm_movemask_epi8(untouched) == 0xFFFF;
+// A bit for each of the four edges that has a strength.
+inline u32 EdgesWithStrength(const u8* strengths) {
+    const Vector none = _mm_cmpeq_epi32(simd::Load16(strengths), _mm_setzero_si128());
+    return static_cast<u32>(_mm_movemask_ps(_mm_castsi128_ps(none))) ^ 15;
 }
 
-inline void FilterLumaVertical(u8* q, ptrdiff_t stride, s32 qp, FilterOffsets offsets, const u8* strengths) {
-    if (LoadStrengths(strengths) == 0) return;
-    const EdgeLimits limits = LumaLimits(offsets, qp, strengths);
-    u8* const rows[2] = {q - 4, q - 4 + 8 * stride};
-    Vector c[8];
-    TransposeIn({rows[0], rows[1]}, stride, c);
-    const Vector untouched = Untouched(c[2], c[3], c[4], c[5], limits);
-    if (Nothing(untouched)) return;
-    if (strengths[0] == 4)
-        FilterLumaStrong(c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], limits, untouched);
-    else
-        FilterLumaNormal(c[1], c[2], c[3], c[4], c[5], c[6], limits, untouched);
-    TransposeOut(c, rows, stride);
-}
-
-inline void FilterLumaHorizontal(u8* q, ptrdiff_t stride, s32 qp, FilterOffsets offsets, const u8* strengths) {
-    if (LoadStrengths(strengths) == 0) return;
-    const EdgeLimits limits = LumaLimits(offsets, qp, strengths);
-    const auto row = [=](s32 i) { return q + i * stride; };
-    Vector p1 = simd::Load16(row(-2)), p0 = simd::Load16(row(-1)), q0 = simd::Load16(row(0)), q1 = simd::Load16(row(1));
-    const Vector untouched = Untouched(p1, p0, q0, q1, limits);
-    if (Nothing(untouched)) return;
-    Vector p2 = simd::Load16(row(-3)), q2 = simd::Load16(row(2));
-    if (strengths[0] == 4) {
-        FilterLumaStrong(simd::Load16(row(-4)), p2, p1, p0, q0, q1, q2, simd::Load16(row(3)), limits, untouched);
-        simd::Store16(row(-3), p2);
-        simd::Store16(row(2), q2);
-    } else {
-        FilterLumaNormal(p2, p1, p0, q0, q1, q2, limits, untouched);
+// The columns are turned into vectors once for all edges, and stored only in the end: a load that overlaps the stores
+// of the edge before would have to wait for them.
+[[gnu::always_inline]] inline void FilterLumaVertical(u8* luma, ptrdiff_t stride, const MacroblockEdges& mb) {
+    const u32 edges = EdgesWithStrength(mb.vertical);
+    if (edges == 0) return;
+    // Columns -4 to 15, in three groups of eight that start at these; and the edges that need each group.
+    Vector columns[20];
+    constexpr s32 kFirstColumn[3] = {-4, 4, 8};
+    constexpr u32 kNeededBy[3] = {0b0011, 0b1110, 0b1000};
+    const auto forGroups = [&](auto move) {
+#pragma GCC unroll 3
+        for (s32 i = 0; i < 3; ++i)
+            if (edges & kNeededBy[i]) move(luma + kFirstColumn[i], columns + 4 + kFirstColumn[i]);
+    };
+    forGroups([&](const u8* rows, Vector* group) {
+        Vector turned[8];
+        TransposeIn({rows, rows + 8 * stride}, stride, turned);
+        for (s32 i = 0; i < 8; ++i)
+            group[i] = turned[i];
+    });
+    for (u32 left = edges; left != 0; left &= left - 1) {
+        const s32 edge = std::countr_zero(left);
+        const u8* const strengths = mb.vertical + 4 * edge;
+        const EdgeLimits limits = LumaLimits(mb.offsets, edge ? mb.luma.inner : mb.luma.left, strengths);
+        Vector* const c = columns + 4 * edge;
+        const Vector untouched = Untouched(c[2], c[3], c[4], c[5], limits);
+        if (strengths[0] == 4)
+            FilterLumaStrong(c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], limits, untouched);
+        else
+            FilterLumaNormal(c[1], c[2], c[3], c[4], c[5], c[6], limits, untouched);
     }
-    simd::Store16(row(-2), p1);
-    simd::Store16(row(-1), p0);
-    simd::Store16(row(0), q0);
-    simd::Store16(row(1), q1);
+    forGroups([&](u8* rows, const Vector* c) {
+        TransposeOut({c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7]}, {rows, rows + 8 * stride}, stride);
+    });
+}
+
+[[gnu::always_inline]] inline void FilterLumaHorizontal(u8* luma, ptrdiff_t stride, const MacroblockEdges& mb) {
+    for (u32 left = EdgesWithStrength(mb.horizontal); left != 0; left &= left - 1) {
+        const s32 edge = std::countr_zero(left);
+        const u8* const strengths = mb.horizontal + 4 * edge;
+        const EdgeLimits limits = LumaLimits(mb.offsets, edge ? mb.luma.inner : mb.luma.top, strengths);
+        const auto row = [q = luma + 4 * edge * stride, stride](s32 i) { return q + i * stride; };
+        Vector p2 = simd::Load16(row(-3)), p1 = simd::Load16(row(-2)), p0 = simd::Load16(row(-1));
+        Vector q0 = simd::Load16(row(0)), q1 = simd::Load16(row(1)), q2 = simd::Load16(row(2));
+        const Vector untouched = Untouched(p1, p0, q0, q1, limits);
+        if (strengths[0] == 4) {
+            FilterLumaStrong(simd::Load16(row(-4)), p2, p1, p0, q0, q1, q2, simd::Load16(row(3)), limits, untouched);
+            simd::Store16(row(-3), p2);
+            simd::Store16(row(2), q2);
+        } else {
+            FilterLumaNormal(p2, p1, p0, q0, q1, q2, limits, untouched);
+        }
+        simd::Store16(row(-2), p1);
+        simd::Store16(row(-1), p0);
+        simd::Store16(row(0), q0);
+        simd::Store16(row(1), q1);
+    }
 }
 
 inline void FilterChroma(Vector p1, Vector& p0, Vector& q0, Vector q1, s32 qpCb, s32 qpCr, FilterOffsets offsets,
@@ -144,21 +171,7 @@ inline void FilterChroma(Vector p1, Vector& p0, Vector& q0, Vector q1, s32 qpCb,
         FilterChromaNormal(p1, p0, q0, q1, limits, untouched);
 }
 
-inline bool HasStrengths(const u8* vertical, const u8* horizontal) {
-    return !Nothing(IsZero(_mm_or_si128(simd::Load16(vertical), simd::Load16(horizontal))));
-}
-
-[[gnu::always_inline]] inline void FilterMacroblockLumaSimd(u8* luma, ptrdiff_t stride, const MacroblockEdges& mb) {
-    FilterLumaVertical(luma, stride, mb.luma.left, mb.offsets, mb.vertical);
-    for (s32 edge = 1; edge < 4; ++edge)
-        FilterLumaVertical(luma + 4 * edge, stride, mb.luma.inner, mb.offsets, mb.vertical + 4 * edge);
-    FilterLumaHorizontal(luma, stride, mb.luma.top, mb.offsets, mb.horizontal);
-    for (s32 edge = 1; edge < 4; ++edge)
-        FilterLumaHorizontal(luma + 4 * edge * stride, stride, mb.luma.inner, mb.offsets, mb.horizontal + 4 * edge);
-}
-
-[[gnu::always_inline]] inline void FilterMacroblockChromaSimd(u8* u, u8* v, ptrdiff_t stride,
-                                                              const MacroblockEdges& mb) {
+[[gnu::always_inline]] inline void FilterChromaVertical(u8* u, u8* v, ptrdiff_t stride, const MacroblockEdges& mb) {
     const u8 *const left = mb.vertical, *const middle = mb.vertical + 8;
     if (LoadStrengths(left) | LoadStrengths(middle)) {
         // Columns -2 to 5 hold all that both vertical edges need.
@@ -168,7 +181,9 @@ inline bool HasStrengths(const u8* vertical, const u8* horizontal) {
         if (LoadStrengths(middle)) FilterChroma(c[4], c[5], c[6], c[7], mb.cb.inner, mb.cr.inner, mb.offsets, middle);
         TransposeOut(c, {u - 2, v - 2}, stride);
     }
+}
 
+[[gnu::always_inline]] inline void FilterChromaHorizontal(u8* u, u8* v, ptrdiff_t stride, const MacroblockEdges& mb) {
     const auto filterRows = [&](s32 y, s32 qpCb, s32 qpCr, const u8* strengths) {
         if (LoadStrengths(strengths) == 0) return;
         Vector rows[4];
@@ -185,6 +200,17 @@ inline bool HasStrengths(const u8* vertical, const u8* horizontal) {
     };
     filterRows(0, mb.cb.top, mb.cr.top, mb.horizontal);
     filterRows(4, mb.cb.inner, mb.cr.inner, mb.horizontal + 8);
+}
+
+[[gnu::always_inline]] inline void FilterMacroblockLumaSimd(u8* luma, ptrdiff_t stride, const MacroblockEdges& mb) {
+    FilterLumaVertical(luma, stride, mb);
+    FilterLumaHorizontal(luma, stride, mb);
+}
+
+[[gnu::always_inline]] inline void FilterMacroblockChromaSimd(u8* u, u8* v, ptrdiff_t stride,
+                                                              const MacroblockEdges& mb) {
+    FilterChromaVertical(u, v, stride, mb);
+    FilterChromaHorizontal(u, v, stride, mb);
 }
 
 }  // namespace

@@ -10,11 +10,13 @@ namespace {
 
 using simd::Vector;
 
+// For even heights.
 template <s32 kWidth>
 void AverageBlocksSimd(const u8* a, ptrdiff_t strideA, const u8* b, ptrdiff_t strideB, u8* dst, ptrdiff_t dstStride,
                        s32 height) {
-    for (s32 y = 0; y < height; ++y, a += strideA, b += strideB, dst += dstStride)
-        simd::StoreRow<kWidth>(dst, _mm_avg_epu8(simd::LoadRow<kWidth>(a), simd::LoadRow<kWidth>(b)));
+    for (s32 y = 0; y < height; y += 2)
+        for (s32 i = 0; i < 2; ++i, a += strideA, b += strideB, dst += dstStride)
+            simd::StoreRow<kWidth>(dst, _mm_avg_epu8(simd::LoadRow<kWidth>(a), simd::LoadRow<kWidth>(b)));
 }
 
 // ((a * w0 + b * w1 + 2^(shift - 1)) >> shift) + offset for eight samples of each, in 16 bits.

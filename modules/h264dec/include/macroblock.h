@@ -8,6 +8,8 @@
 // Every array of 16 and every mask of 16 bits is indexed that way; the four 8x8 quadrants count in raster order.
 #pragma once
 
+#include <bit>
+
 #include "common/base/types.h"
 
 namespace orv::h264dec {
@@ -35,10 +37,10 @@ constexpr bool IsIntra(s32 mbType) {
 }
 
 // In quarter luma samples; the vertical component counts lines of the field in field pictures.
-struct H264DecMv {
+struct alignas(4) H264DecMv {
     s16 x, y;
 
-    bool operator==(const H264DecMv&) const = default;
+    bool operator==(const H264DecMv& other) const { return std::bit_cast<u32>(*this) == std::bit_cast<u32>(other); }
 };
 
 // Reference indices: 0 and above name an entry of the slice's list.
@@ -46,7 +48,7 @@ constexpr s8 H264DEC_REF_NOT_USED = -1;     // the block does not use the list, 
 constexpr s8 H264DEC_REF_UNAVAILABLE = -2;  // in caches only: outside the picture or in another slice
 
 // Bits of u8MbAvail and of H264DecMBInfo::u8NbAvail.
-enum H264DecNeighbour : u8 { kNbLeft = 1, kNbTop = 2, kNbTopRight = 4, kNbTopLeft = 8 };
+enum H264DecNeighbour : u8 { kNbLeft = 1, kNbTop = 2, kNbTopRight = 4, kNbTopLeft = 8, kNbAll = 15 };
 
 // Intra prediction modes with the availability of the neighbours folded in; they read only samples that exist.
 // Intra 4x4 and 8x8: 0 vertical, 1 horizontal, 2 DC, 3 diagonal down left, 4 diagonal down right, 5 vertical right,
@@ -132,7 +134,8 @@ struct alignas(16) H264DecMBInfo {
     // Boundary strengths 0..4: entry 4e + s is segment s (4 samples) of edge e; edge 0 is the macroblock's border.
     u8 au8BsHor[16];  // horizontal edges, at lines 0, 4, 8, 12
     u8 au8BsVer[16];  // vertical edges
-    // Quantisers averaged with the neighbour's, for the border edges; chroma ones after the chroma QP table.
+    // Quantisers averaged with the neighbour's, for border edges that have a strength; chroma ones after the chroma QP
+    // table.
     u8 u8QpAvgTop, u8QpAvgLeft;
     u8 u8QpcAvgTopCb, u8QpcAvgTopCr, u8QpcAvgLeftCb, u8QpcAvgLeftCr;
 

@@ -5,8 +5,9 @@
 //    `tSlice`, the lists, the weights and the scale tables.
 // 2. It calls H264DecDecodeSliceData with the slice's payload. That is the macroblock loop: it parses macroblocks
 //    (CAVLC or CABAC) into a batch of up to kMbBatch H264DecMBInfo records and has their boundary strengths computed.
-// 3. When the batch is full, and when the slice ends for whatever reason, the loop hands each record to H264DecReconMB:
-//    prediction, residual, deblocking, borders. Nothing of a slice is left when H264DecDecodeSliceData returns.
+// 3. When the batch is full, and when the slice ends for whatever reason, the loop hands each record to H264DecReconMB
+//    (prediction, residual), then each to H264DecFinishMB (deblocking, borders). Nothing of a slice is left when
+//    H264DecDecodeSliceData returns.
 // 4. With several pictures in flight the loop asks H264DecRowSync to wait for reference lines, and reports its own.
 //
 // All of this runs in the thread that decodes the picture; nothing here locks.
@@ -163,9 +164,12 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
 // Call before the first macroblock of a slice is reconstructed.
 void H264DecReconStartSlice(H264DecSliceContext& context);
 
-// Reconstructs the macroblock that ptMBInfo, u16MbX and u16MbY name into the picture, deblocks it and extends the
-// borders beside it. `nextMbType` is the type of the following record of the batch, kMbIntra16x16 behind the last one.
+// Reconstructs the macroblock that ptMBInfo, u16MbX and u16MbY name into the picture.
+// `nextMbType` is the type of the following record of the batch, kMbIntra16x16 behind the last one.
 // Returns 0 or an ERR_VID_H264DEC_ code.
 u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType);
+
+// Deblocks that macroblock and extends the borders beside it. Later macroblocks may have been reconstructed meanwhile.
+void H264DecFinishMB(H264DecSliceContext& context);
 
 }  // namespace orv::h264dec

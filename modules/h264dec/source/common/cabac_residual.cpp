@@ -20,16 +20,17 @@ template <BlockCategory kCategory>
         return contexts + kLast[frame][kCategory] + (kCategory == kLuma8x8 ? h264::kLastInc8x8[i] : i);
     };
     CabacContext* context = significant(0);
-    u32 count = 0, coded = 0;
+    u32 ranges = context->rangesLps, count = 0, coded = 0;
     for (u32 i = 0; i < kLastPosition<kCategory>;) {
         CabacContext *const behindOne = last(i), *const behindZero = significant(i + 1);
-        const u32 bin = cabac.FlatDecision(context);
+        const u32 bin = cabac.FlatDecision(context, ranges);
         positions[count] = static_cast<u8>(i);
         if (coded & bin) return count;
         coded = bin;
         count += bin;
         i += bin ^ 1;
         context = Select(bin, behindOne, behindZero);
+        ranges = Select(bin, behindOne->rangesLps, behindZero->rangesLps);
     }
     positions[count] = kLastPosition<kCategory>;
     return count + 1;
@@ -87,17 +88,14 @@ template <BlockCategory kCategory>
 }
 
 template <BlockCategory kCategory>
-void H264DecCabacResidualLuma4x4(H264DecSliceContext& context, const LevelScaler& scaler) {
+[[gnu::noinline]] void H264DecCabacResidualLuma4x4(H264DecSliceContext& context, const LevelScaler& scaler) {
     CabacReader cabac(context.tCabac);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.l32CurPicStruct == kFrame;
     u32 coded = 0;
-    for (u32 b = 0; b < 16; ++b) {
-        if (!(mb.u8Cbp >> (b >> 2) & 1)) {
-            b |= 3;
-            continue;
-        }
-        if (kCategory == kLuma4x4 && (b & 3) == 0) std::memset(mb.as16Coeff + 16 * b, 0, 64 * sizeof(s16));
+    if (kCategory == kLuma4x4) ClearCoefficients<256>(mb.as16Coeff);
+    for (u32 blocks = BlocksOfPattern(mb.u8Cbp); blocks != 0; blocks &= blocks - 1) {
+        const s32 b = std::countr_zero(blocks);
         coded |= ReadBlock4x4<kCategory>(cabac, context.tCabac.atContext, frame, scaler,
                                          context.as8NnzCache + H264DecCachePos[b], mb.as16Coeff + 16 * b)
                  << b;
@@ -110,10 +108,10 @@ void H264DecCabacResidualLuma8x8(H264DecSliceContext& context, const LevelScaler
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.l32CurPicStruct == kFrame;
     const u8* const scan = H264DecScan8x8[frame].data();
-    for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
-        if (!(mb.u8Cbp >> quadrant & 1)) continue;
+    for (u32 quadrants = mb.u8Cbp & 15; quadrants != 0; quadrants &= quadrants - 1) {
+        const s32 quadrant = std::countr_zero(quadrants);
         s16* const coeff = mb.as16Coeff + 64 * quadrant;
-        std::memset(coeff, 0, 64 * sizeof(s16));
+        ClearCoefficients<64>(coeff);
         ReadBlock<kLuma8x8>(cabac, context.tCabac.atContext, frame, [&](u32 position, s32 level) {
             coeff[scan[position]] = scaler.Scale<6>(level, scan[position]);
         });
@@ -152,7 +150,7 @@ void H264DecCabacResidualChromaDC(H264DecSliceContext& context, const ChromaScal
     H264DecMBInfo& mb = *context.ptMBInfo;
     CabacContext* const contexts = context.tCabac.atContext;
     const bool frame = context.tPic.l32CurPicStruct == kFrame;
-    std::memset(mb.as16Coeff + 256, 0, 128 * sizeof(s16));
+    ClearCoefficients<128>(mb.as16Coeff + 256);
     for (u32 plane = 0; plane < 2; ++plane) {
         if (!ReadCodedDCFlag(context, cabac, kChromaDC, plane)) continue;
         s16 levels[4] = {};
@@ -163,7 +161,7 @@ void H264DecCabacResidualChromaDC(H264DecSliceContext& context, const ChromaScal
     }
 }
 
-void H264DecCabacResidualChromaAC(H264DecSliceContext& context, const ChromaScalers& scalers) {
+[[gnu::noinline]] void H264DecCabacResidualChromaAC(H264DecSliceContext& context, const ChromaScalers& scalers) {
     CabacReader cabac(context.tCabac);
     H264DecMBInfo& mb = *context.ptMBInfo;
     CabacContext* const contexts = context.tCabac.atContext;
@@ -183,7 +181,7 @@ void H264DecCabacResidual(H264DecSliceContext& context) {
     const bool intra = IsIntra(mb.s8MbType);
     if (mb.s8MbType == kMbIntra16x16) {
         const LevelScaler scaler = LumaScaler4x4(context, true, mb.u8QpY);
-        std::memset(mb.as16Coeff, 0, 256 * sizeof(s16));
+        ClearCoefficients<256>(mb.as16Coeff);
         H264DecCabacResidualLumaDC(context, scaler);
         if (mb.u8Cbp & 15) H264DecCabacResidualLuma4x4<kLumaAC16x16>(context, scaler);
     } else if (mb.u8Cbp & 15) {

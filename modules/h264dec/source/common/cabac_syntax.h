@@ -23,7 +23,9 @@ class CabacSyntax {
           columns_(context.ptCurMbNb->tBottom.tMotion),
           rows_(context.ptCurMbNb->tRight.tMotion) {}
 
-    bool Skipped() { return H264DecCabacMbSkipFlag(context_.tCabac, around_, context_.tSlice.u8SliceType); }
+    [[gnu::always_inline]] bool Skipped() {
+        return H264DecCabacMbSkipFlag(context_.tCabac, around_, context_.tSlice.u8SliceType);
+    }
     u32 MbType() { return H264DecCabacMbType(context_.tCabac, around_, context_.tSlice.u8SliceType); }
     u32 SubMbType() {
         return context_.tSlice.u8SliceType == kSliceP ? H264DecCabacSubMbTypeP(context_.tCabac)

@@ -141,8 +141,9 @@ constexpr auto kShortLevels = [] {
     return tables;
 }();
 
+// From 32 bits that have been fetched.
 [[gnu::always_inline]] inline Level ReadLevel(BitReader& reader, u32 suffixLength) {
-    const ShortLevel brief = kShortLevels[suffixLength][reader.Peek(8)];
+    const ShortLevel brief = kShortLevels[suffixLength][reader.Held(8)];
     Level level = {brief.value, brief.length};
     if (level.length == 0) [[unlikely]]
         level = DecodeLevel(reader.Held(32), suffixLength);
@@ -165,6 +166,7 @@ constexpr auto kShortLevels = [] {
     levels[ones] = static_cast<s16>(level.value);
     u32 suffixLength = std::abs(level.value) > 3 ? 2 : 1;
     for (u32 i = ones + 1; i < token.coefficients; ++i) {
+        reader.Fetch();
         level = ReadLevel(reader, suffixLength);
         if (level.length == 0) return false;
         levels[i] = static_cast<s16>(level.value);
@@ -233,32 +235,31 @@ class ReaderCopy : public BitReader {
 };
 
 template <u32 kMax>
-bool H264DecCavlcResidualLuma4x4(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+[[gnu::noinline]] bool H264DecCavlcResidualLuma4x4(H264DecSliceContext& context, BitReader& contextReader,
+                                                   const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.l32CurPicStruct == kFrame;
-    for (u32 b = 0; b < 16; ++b) {
-        if (!(mb.u8Cbp >> (b >> 2) & 1)) {
-            b |= 3;
-            continue;
-        }
-        if (kMax == 16 && (b & 3) == 0) std::memset(mb.as16Coeff + 16 * b, 0, 64 * sizeof(s16));
+    if (kMax == 16) ClearCoefficients<256>(mb.as16Coeff);
+    for (u32 blocks = BlocksOfPattern(mb.u8Cbp); blocks != 0; blocks &= blocks - 1) {
+        const s32 b = std::countr_zero(blocks);
         s8* const cell = context.as8NnzCache + H264DecCachePos[b];
         if (!ReadBlock4x4<kMax>(reader, frame, scaler, cell, mb.as16Coeff + 16 * b)) return false;
-        mb.u16LumaCodedFlags |= static_cast<u16>((*cell != 0) << b);
+        if (*cell != 0) mb.u16LumaCodedFlags |= static_cast<u16>(1 << b);
     }
     return true;
 }
 
 // Each 8x8 block comes as four interleaved blocks of 16 coefficients.
-bool H264DecCavlcResidualLuma8x8(H264DecSliceContext& context, BitReader& contextReader, const LevelScaler& scaler) {
+[[gnu::noinline]] bool H264DecCavlcResidualLuma8x8(H264DecSliceContext& context, BitReader& contextReader,
+                                                   const LevelScaler& scaler) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const u8* const scan = H264DecScan8x8[context.tPic.l32CurPicStruct == kFrame].data();
-    for (u32 quadrant = 0; quadrant < 4; ++quadrant) {
-        if (!(mb.u8Cbp >> quadrant & 1)) continue;
+    for (u32 quadrants = mb.u8Cbp & 15; quadrants != 0; quadrants &= quadrants - 1) {
+        const s32 quadrant = std::countr_zero(quadrants);
         s16* const coeff = mb.as16Coeff + 64 * quadrant;
-        std::memset(coeff, 0, 64 * sizeof(s16));
+        ClearCoefficients<64>(coeff);
         u32 coefficients = 0;
         for (u32 part = 0; part < 4; ++part) {
             s8* const cell = context.as8NnzCache + H264DecCachePos[4 * quadrant + part];
@@ -302,7 +303,7 @@ bool H264DecCavlcResidualChromaDC(H264DecSliceContext& context, BitReader& conte
                                   const ChromaScalers& scalers) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
-    std::memset(mb.as16Coeff + 256, 0, 128 * sizeof(s16));
+    ClearCoefficients<128>(mb.as16Coeff + 256);
     for (u32 plane = 0; plane < 2; ++plane) {
         const CoeffToken token = ReadTokenChromaDC(reader);
         reader.Skip(token.length);
@@ -316,15 +317,15 @@ bool H264DecCavlcResidualChromaDC(H264DecSliceContext& context, BitReader& conte
     return true;
 }
 
-bool H264DecCavlcResidualChromaAC(H264DecSliceContext& context, BitReader& contextReader,
-                                  const ChromaScalers& scalers) {
+[[gnu::noinline]] bool H264DecCavlcResidualChromaAC(H264DecSliceContext& context, BitReader& contextReader,
+                                                    const ChromaScalers& scalers) {
     ReaderCopy reader(contextReader);
     H264DecMBInfo& mb = *context.ptMBInfo;
     const bool frame = context.tPic.l32CurPicStruct == kFrame;
     for (u32 b = 0; b < 8; ++b) {
         s8* const cell = context.as8NnzCache + H264DecCachePos[16 + b];
         if (!ReadBlock4x4<15>(reader, frame, scalers[b >> 2], cell, mb.as16Coeff + 256 + 16 * b)) return false;
-        mb.u32ChromaCodedFlags |= static_cast<u32>(*cell != 0) << (8 + b);
+        if (*cell != 0) mb.u32ChromaCodedFlags |= 1u << (8 + b);
     }
     return true;
 }
@@ -337,7 +338,7 @@ u32 H264DecCavlcResidual(H264DecSliceContext& context, BitReader& reader) {
     u32 error = 0;
     if (mb.s8MbType == kMbIntra16x16) {
         const LevelScaler scaler = LumaScaler4x4(context, true, mb.u8QpY);
-        std::memset(mb.as16Coeff, 0, 256 * sizeof(s16));
+        ClearCoefficients<256>(mb.as16Coeff);
         if (!H264DecCavlcResidualLumaDC(context, reader, scaler))
             error = kErrors["ERR_VID_H264DEC_INTRA_LUMA_DC"];
         else if (mb.u8Cbp & 15 && !H264DecCavlcResidualLuma4x4<15>(context, reader, scaler))

@@ -17,34 +17,34 @@ class CavlcSyntax {
     explicit CavlcSyntax(H264DecSliceContext& context) : context_(context), reader_(context.tReader) {}
 
     // A run of skipped macroblocks is followed by a coded one that reads no run, unless the slice ends there.
-    bool Skipped() {
+    [[gnu::always_inline]] bool Skipped() {
         s32& run = context_.l32MbSkipRun;
         if (run < 0) {
-            const u32 read = reader_.Ue();
+            const u32 read = H264DecReadUe();
             const u32 picture = context_.tPic.u16PicWidthInMbs * u32{context_.tPic.u16PicHeightInMbs};
             runTooLong_ = read > picture - static_cast<u32>(context_.l32CurMbAddr);
             run = runTooLong_ ? 1 : static_cast<s32>(read);
         }
         return run-- > 0;
     }
-    u32 MbType() { return reader_.Ue(); }
-    u32 SubMbType() { return reader_.Ue(); }
+    u32 MbType() { return H264DecReadUe(); }
+    u32 SubMbType() { return H264DecReadUe(); }
     bool Transform8x8Flag() { return reader_.Flag() != 0; }
     s32 IntraMode() { return reader_.Flag() ? -1 : static_cast<s32>(reader_.Bits(3)); }
-    u32 IntraChromaPredMode() { return reader_.Ue(); }
+    u32 IntraChromaPredMode() { return H264DecReadUe(); }
     s32 CodedBlockPattern(bool intra) {
-        const u32 code = reader_.Ue();
+        const u32 code = H264DecReadUe();
         if (code > 47) return -1;
         return intra ? h264::kIntraCodedBlockPattern[code] : h264::kInterCodedBlockPattern[code];
     }
-    s32 QpDelta() { return reader_.Se(); }
+    s32 QpDelta() { return H264DecReadSe(); }
     u32 Residual() { return H264DecCavlcResidual(context_, reader_); }
 
     u32 RefIdx(s32 list, Partition) {
         return reader_.Te((list == 0 ? context_.tSlice.u8NumRefIdxL0Active : context_.tSlice.u8NumRefIdxL1Active) - 1u);
     }
     H264DecMv Mvd(s32 /*list*/, Partition) {
-        const s32 x = reader_.Se(), y = reader_.Se();
+        const s32 x = H264DecReadSe(), y = H264DecReadSe();
         return {static_cast<s16>(x), static_cast<s16>(y)};
     }
     // No code depends on the motion around it.
@@ -65,6 +65,16 @@ class CavlcSyntax {
     }
 
  private:
+    // Fetching for every code costs less than asking whether it is needed, which is hard to foresee.
+    [[gnu::always_inline]] u32 H264DecReadUe() {
+        reader_.Fetch();
+        return reader_.Ue();
+    }
+    [[gnu::always_inline]] s32 H264DecReadSe() {
+        reader_.Fetch();
+        return reader_.Se();
+    }
+
     H264DecSliceContext& context_;
     BitReader& reader_;
     bool runTooLong_ = false;  // mb_skip_run leaves the picture

@@ -12,6 +12,7 @@ namespace {
 struct EdgeNeighbours {
     const H264DecMbNbInfo *left, *top;
 
+    EdgeNeighbours(const H264DecMbNbInfo* toLeft, const H264DecMbNbInfo* above) : left(toLeft), top(above) {}
     explicit EdgeNeighbours(const H264DecSliceContext& context) : left(nullptr), top(nullptr) {
         const auto filtered = [&](const H264DecMbNbInfo* neighbour) {
             return context.tSlice.u8DisableDeblock != 2 || neighbour->u16SliceNum == context.ptCurMbNb->u16SliceNum;

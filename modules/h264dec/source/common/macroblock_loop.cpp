@@ -1,5 +1,6 @@
 // The macroblock loop of a slice: neighbour records, parsing in batches, reconstruction.
 #include <algorithm>
+#include <utility>
 
 #include "h264dec/include/errors.h"
 #include "h264dec/include/kernels.h"
@@ -16,9 +17,12 @@ void H264DecSetNeighbourAvail(H264DecSliceContext& context) {
     const s32 width = context.tPic.u16PicWidthInMbs, x = context.u16MbX;
     const s32 before = context.l32CurMbAddr - context.tSlice.l32FirstMbInSlice;
     const auto reaches = [&](s32 back, H264DecNeighbour which) { return before >= back ? u32{which} : 0; };
-    u32 avail = reaches(width, kNbTop);
-    if (x > 0) avail |= reaches(1, kNbLeft) | reaches(width + 1, kNbTopLeft);
-    if (x + 1 < width) avail |= reaches(width - 1, kNbTopRight);
+    u32 avail = kNbAll;
+    if (before <= width || x == 0 || x + 1 == width) [[unlikely]] {
+        avail = reaches(width, kNbTop);
+        if (x > 0) avail |= reaches(1, kNbLeft) | reaches(width + 1, kNbTopLeft);
+        if (x + 1 < width) avail |= reaches(width - 1, kNbTopRight);
+    }
     context.u8MbAvail = static_cast<u8>(avail);
     context.ptCurMbNb->u16SliceNum = static_cast<u16>(context.l32SliceNum);
 
@@ -45,38 +49,47 @@ void H264DecSetNeighbourAvail(H264DecSliceContext& context) {
 // Motion compensation reads at most this many lines below the block that a vector points at.
 constexpr s32 kFilterLines = 4;
 
+void MakeCurrent(H264DecSliceContext& context, H264DecMBInfo& mb) {
+    context.ptMBInfo = &mb;
+    context.u16MbX = mb.u16MbX;
+    context.u16MbY = mb.u16MbY;
+}
+
+void DescribeMacroblock(const H264DecSliceContext& context) {
+    const H264DecReconState& recon = context.tRecon;
+    VidMbInfo& info = context.tPic.ptMbInfoOut[context.u16MbY * context.tPic.u16PicWidthInMbs + context.u16MbX];
+    info = {context.tSlice.u8SliceType, 0, 0, 0};
+    if (!IsIntra(context.ptMBInfo->s8MbType))
+        info = {context.tSlice.u8SliceType, recon.u8InfoL0Only, recon.s16InfoMvX, recon.s16InfoMvY};
+}
+
+// Deblocking is a pass of its own: right behind the reconstruction its loads would wait for the stores of that.
 u32 ReconstructBatch(H264DecSliceContext& context) {
-    const s32 count = context.l32MBInfoBatchIdx;
-    context.l32MBInfoBatchIdx = 0;
+    const s32 count = std::exchange(context.l32MBInfoBatchIdx, 0), width = context.tPic.u16PicWidthInMbs;
     if (count == 0) return 0;
-    const u8 slice = context.tSlice.u8SliceType;
+    H264DecMBInfo* const batch = context.atMBInfoBatch;
     const H264DecRowSync* const sync = context.ptSync;
-    if (sync && slice != kSliceI) {
-        const s32 lastLine = 16 * context.atMBInfoBatch[count - 1].u16MbY + 15;
+    if (sync && context.tSlice.u8SliceType != kSliceI) {
+        const s32 lastLine = 16 * batch[count - 1].u16MbY + 15;
         sync->WaitRefLine(sync->user, context, lastLine + (context.l32MaxMvY >> 2) + kFilterLines);
         context.l32MaxMvY = 0;
     }
     const u16 x = context.u16MbX, y = context.u16MbY;
     u32 error = 0;
-    for (s32 i = 0; i < count; ++i) {
-        H264DecMBInfo& mb = context.atMBInfoBatch[i];
-        context.ptMBInfo = &mb;
-        context.u16MbX = mb.u16MbX;
-        context.u16MbY = mb.u16MbY;
-        error = H264DecReconMB(context, i + 1 < count ? context.atMBInfoBatch[i + 1].s8MbType : s8{kMbIntra16x16});
-        const s32 width = context.tPic.u16PicWidthInMbs;
+    s32 done = 0;
+    for (; done < count; ++done) {
+        MakeCurrent(context, batch[done]);
+        error = H264DecReconMB(context, done + 1 < count ? batch[done + 1].s8MbType : s8{kMbIntra16x16});
         if (error) {
-            context.l32CurMbAddr = mb.u16MbY * width + mb.u16MbX;  // what is missing starts here
+            context.l32CurMbAddr = context.u16MbY * width + context.u16MbX;  // what is missing starts here
             break;
         }
-        if (context.tPic.ptMbInfoOut) {
-            const bool inter = !IsIntra(mb.s8MbType);
-            const H264DecReconState& recon = context.tRecon;
-            context.tPic.ptMbInfoOut[mb.u16MbY * width + mb.u16MbX] = {slice, inter ? recon.u8InfoL0Only : u8{0},
-                                                                       inter ? recon.s16InfoMvX : s16{0},
-                                                                       inter ? recon.s16InfoMvY : s16{0}};
-        }
-        if (sync && mb.u16MbX + 1 == width) sync->PublishRow(sync->user, context, mb.u16MbY);
+        if (context.tPic.ptMbInfoOut) DescribeMacroblock(context);
+    }
+    for (s32 i = 0; i < done; ++i) {
+        MakeCurrent(context, batch[i]);
+        H264DecFinishMB(context);
+        if (sync && context.u16MbX + 1 == width) sync->PublishRow(sync->user, context, context.u16MbY);
     }
     context.u16MbX = x;
     context.u16MbY = y;
@@ -89,16 +102,14 @@ bool H264DecIsSliceEnd(H264DecSliceContext& context) {
     return context.tReader.BitsLeft() <= 0 && context.l32MbSkipRun <= 0;
 }
 
-// The current macroblock's neighbours, from the one to its left.
-void SetNeighbours(H264DecSliceContext& context, H264DecMbNbInfo* left) {
+// Five records in a row of the ring: left, current, and the three above. All move on by one.
+void RotateNeighbours(H264DecSliceContext& context) {
     H264DecMbNbInfo* const last = context.ptMbNbRing + context.tPic.u16PicWidthInMbs + 1;
-    const auto next = [&](H264DecMbNbInfo* record) { return record == last ? context.ptMbNbRing : record + 1; };
-    H264DecMbNbInfo *const current = next(left), *const topLeft = next(current), *const top = next(topLeft);
-    context.ptLeftMbNb = left;
-    context.ptCurMbNb = current;
-    context.ptTopLeftMbNb = topLeft;
-    context.ptTopMbNb = top;
-    context.ptTopRightMbNb = next(top);
+    context.ptLeftMbNb = context.ptCurMbNb;
+    context.ptCurMbNb = context.ptTopLeftMbNb;
+    context.ptTopLeftMbNb = context.ptTopMbNb;
+    context.ptTopMbNb = context.ptTopRightMbNb;
+    context.ptTopRightMbNb = context.ptTopMbNb == last ? context.ptMbNbRing : context.ptTopMbNb + 1;
 }
 
 void H264DecStartSlice(H264DecSliceContext& context, const BitReader& reader) {
@@ -107,7 +118,9 @@ void H264DecStartSlice(H264DecSliceContext& context, const BitReader& reader) {
     context.l32CurMbAddr = slice.l32FirstMbInSlice;
     context.u16MbX = static_cast<u16>(slice.l32FirstMbInSlice % width);
     context.u16MbY = static_cast<u16>(slice.l32FirstMbInSlice / width);
-    SetNeighbours(context, context.ptMbNbRing + (slice.l32FirstMbInSlice + width + 1) % (width + 2));
+    context.ptTopRightMbNb = context.ptMbNbRing + (slice.l32FirstMbInSlice + width + 1) % (width + 2);
+    for (s32 i = 0; i < 4; ++i)
+        RotateNeighbours(context);  // until that record is the left one
     context.l32MaxMvY = 0;
     context.l32MbSkipRun = -1;
     for (s32 i = 0; i < H264DecRefPicList::kEntries; ++i) {
@@ -133,7 +146,7 @@ void H264DecMBAdvance_c(H264DecSliceContext& context) {
         context.u16MbX = 0;
         ++context.u16MbY;
     }
-    SetNeighbours(context, context.ptCurMbNb);
+    RotateNeighbours(context);
 }
 
 void H264DecResetSubDecoder(H264DecSliceContext& context) {

@@ -39,20 +39,25 @@ class MacroblockParser {
           record_(*context.ptCurMbNb),
           syntax_(context) {}
 
-    u32 Parse() { return syntax_.Finish(ParseMacroblock()); }
+    [[gnu::always_inline]] u32 Parse() {
+        ResetRecords();
+        if (context_.tSlice.u8SliceType != kSliceI && syntax_.Skipped()) return syntax_.Finish(ParseSkip());
+        return ParseCoded(context_);
+    }
 
  private:
     enum : u32 { kIntraTypesP = 5, kIntraTypesB = 23, kPcmType = 25 };
 
-    u32 ParseMacroblock() {
-        ResetRecords();
+    // With a parser of its own, so that the one of skipped macroblocks can stay in registers.
+    [[gnu::noinline]] static u32 ParseCoded(H264DecSliceContext& context) {
+        MacroblockParser parser(context);
+        return parser.syntax_.Finish(parser.ParseByType());
+    }
+
+    u32 ParseByType() {
         const u8 slice = context_.tSlice.u8SliceType;
-        if (slice == kSliceI) {
-            const u32 type = syntax_.MbType();
-            return type <= kPcmType ? H264DecIntraMB(type) : kErrors["ERR_VID_H264DEC_INTRA_MB_TYPE"];
-        }
-        if (syntax_.Skipped()) return ParseSkip();
         const u32 type = syntax_.MbType();
+        if (slice == kSliceI) return type <= kPcmType ? H264DecIntraMB(type) : kErrors["ERR_VID_H264DEC_INTRA_MB_TYPE"];
         const u32 intraTypes = slice == kSliceP ? kIntraTypesP : kIntraTypesB;
         if (type > intraTypes + kPcmType) return kErrors["ERR_VID_H264DEC_INTER_MB_TYPE"];
         if (type >= intraTypes) return H264DecIntraMB(type - intraTypes);
@@ -61,7 +66,7 @@ class MacroblockParser {
     }
 
     // What holds for macroblocks that say nothing else.
-    void ResetRecords() {
+    [[gnu::always_inline]] void ResetRecords() {
         mb_.u8Transform8x8Flag = 0;
         mb_.u8NoSubMbPartLess8x8 = 1;
         mb_.u8Split4x4 = 0;
@@ -172,7 +177,7 @@ class MacroblockParser {
 
     // ---- inter macroblocks ----
 
-    u32 ParseSkip() {
+    [[gnu::always_inline]] u32 ParseSkip() {
         if (context_.tSlice.u8SliceType == kSliceP) {
             SetType(kMb16x16L0);
             StoreMotion<16>(context_, 0, 0, H264DecPSkipMotion(context_), 0);

@@ -17,13 +17,4 @@ void H264DecFillMotionCache(const H264DecSliceContext& context, H264DecMotionCac
     }
 }
 
-H264DecMv H264DecPSkipMotion(const H264DecSliceContext& context) {
-    const MbNeighbourMotion n(context, 0);
-    const auto still = [](const NeighbourMotion& neighbour) {
-        return neighbour.ref == H264DEC_REF_UNAVAILABLE || (neighbour.ref == 0 && neighbour.mv == H264DecMv{0, 0});
-    };
-    if (still(n.a) || still(n.b)) return {0, 0};
-    return MedianPrediction(n.a, n.b, n.c, 0);
-}
-
 }  // namespace orv::h264dec

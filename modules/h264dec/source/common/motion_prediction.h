@@ -42,24 +42,37 @@ template <s32 kBlocks>
     context.l32MaxMvY = std::max<s32>(context.l32MaxMvY, mv.y);
 }
 
-// One block of a neighbouring macroblock.
-inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, H264DecNeighbour which, s32 list, s32 block) {
-    if (!(context.u8MbAvail & which)) return {H264DEC_REF_UNAVAILABLE, {0, 0}};
+// One block of a neighbouring macroblock that is there.
+[[gnu::always_inline]] inline NeighbourMotion MotionOfNeighbour(const H264DecSliceContext& context,
+                                                                H264DecNeighbour which, s32 list, s32 block) {
     const s32 above = -context.tPic.l32MotionStorePitch;
     const s32 record = which == kNbLeft ? -1 : which == kNbTop ? above : which == kNbTopRight ? above + 1 : above - 1;
     const H264DecMbMotion& motion = context.ptMBInfo->ptMotion[record];
     return {motion.RefIdx(list)[block], motion.Mvs(list)[block]};
 }
 
+[[gnu::always_inline]] inline NeighbourMotion LoadNeighbour(const H264DecSliceContext& context, H264DecNeighbour which,
+                                                            s32 list, s32 block) {
+    if (!(context.u8MbAvail & which)) return {H264DEC_REF_UNAVAILABLE, {0, 0}};
+    return MotionOfNeighbour(context, which, list, block);
+}
+
 // The neighbours of a 16x16 partition; the block above left stands in for a missing one above right.
 struct MbNeighbourMotion {
     NeighbourMotion a, b, c;
 
-    MbNeighbourMotion(const H264DecSliceContext& context, s32 list)
-        : a(LoadNeighbour(context, kNbLeft, list, kRightColumn[0])),
-          b(LoadNeighbour(context, kNbTop, list, kBottomRow[0])),
-          c(context.u8MbAvail & kNbTopRight ? LoadNeighbour(context, kNbTopRight, list, kBottomRow[0])
-                                            : LoadNeighbour(context, kNbTopLeft, list, kBottomRow[3])) {}
+    [[gnu::always_inline]] MbNeighbourMotion(const H264DecSliceContext& context, s32 list) {
+        if (context.u8MbAvail == kNbAll) [[likely]] {
+            a = MotionOfNeighbour(context, kNbLeft, list, kRightColumn[0]);
+            b = MotionOfNeighbour(context, kNbTop, list, kBottomRow[0]);
+            c = MotionOfNeighbour(context, kNbTopRight, list, kBottomRow[0]);
+        } else {
+            a = LoadNeighbour(context, kNbLeft, list, kRightColumn[0]);
+            b = LoadNeighbour(context, kNbTop, list, kBottomRow[0]);
+            c = context.u8MbAvail & kNbTopRight ? LoadNeighbour(context, kNbTopRight, list, kBottomRow[0])
+                                                : LoadNeighbour(context, kNbTopLeft, list, kBottomRow[3]);
+        }
+    }
 };
 
 inline s16 Median(s16 a, s16 b, s16 c) {
@@ -67,8 +80,9 @@ inline s16 Median(s16 a, s16 b, s16 c) {
 }
 
 // The vector of the only neighbour that uses the same reference, otherwise the median.
-inline H264DecMv MedianPrediction(const NeighbourMotion& a, const NeighbourMotion& b, const NeighbourMotion& c,
-                                  s32 ref) {
+[[gnu::always_inline]] inline H264DecMv MedianPrediction(const NeighbourMotion& a, const NeighbourMotion& b,
+                                                         const NeighbourMotion& c, s32 ref) {
+    if (a.mv == b.mv && b.mv == c.mv) return a.mv;  // whichever rule holds
     const bool sameA = a.ref == ref, sameB = b.ref == ref, sameC = c.ref == ref;
     if (sameA + sameB + sameC == 1) return sameA ? a.mv : sameB ? b.mv : c.mv;
     if (b.ref == H264DEC_REF_UNAVAILABLE && c.ref == H264DEC_REF_UNAVAILABLE && a.ref != H264DEC_REF_UNAVAILABLE)
@@ -110,7 +124,14 @@ inline H264DecMv H264DecPredictMv(const H264DecMotionCache& cache, Partition par
 }
 
 // Motion of a skipped P macroblock, with reference index 0.
-H264DecMv H264DecPSkipMotion(const H264DecSliceContext& context);
+[[gnu::always_inline]] inline H264DecMv H264DecPSkipMotion(const H264DecSliceContext& context) {
+    constexpr u32 kBoth = kNbLeft | kNbTop;
+    if ((context.u8MbAvail & kBoth) != kBoth) return {0, 0};
+    const MbNeighbourMotion n(context, 0);
+    const auto still = [](const NeighbourMotion& other) { return (other.ref | std::bit_cast<s32>(other.mv)) == 0; };
+    if (still(n.a) | still(n.b)) return {0, 0};
+    return MedianPrediction(n.a, n.b, n.c, 0);
+}
 
 // Motion of a direct macroblock, or of the direct quadrants of B_8x8, for all 16 blocks of the current motion record.
 // Returns 0 or an error code; `split` gets a bit for each quadrant whose 4x4 blocks move differently.

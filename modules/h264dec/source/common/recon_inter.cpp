@@ -1,5 +1,6 @@
 // Inter prediction of macroblocks.
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "common/h264/motion_compensation.h"
@@ -43,13 +44,24 @@ struct Part {
     s32 x, y, height, index;
 };
 
+constexpr Part kWholeMb = {0, 0, 16, 0};
+
 struct Plane {
     u8* samples;
     ptrdiff_t stride;
 };
 
 // Where a prediction goes: Y, Cb and Cr.
-using Target = Plane[3];
+using Target = std::array<Plane, 3>;
+
+[[gnu::always_inline]] inline Target InPicture(const H264DecSliceContext& context, const Part& part) {
+    const H264DecReconState& recon = context.tRecon;
+    const ptrdiff_t strideY = context.tPic.l32YStride, strideUV = context.tPic.l32UVStride;
+    const ptrdiff_t chroma = part.x / 2 + part.y / 2 * strideUV;
+    return {{{recon.pu8MbY + part.x + part.y * strideY, strideY},
+             {recon.pu8MbU + chroma, strideUV},
+             {recon.pu8MbV + chroma, strideUV}}};
+}
 
 // The luma position in the reference that a vector leads to. Samples outside the picture equal those at its edge, so
 // any position beyond these limits gives the same block, and the borders of the reference hold what it reads.
@@ -62,8 +74,8 @@ struct RefPosition {
 };
 
 // Takes over which of the reference samples are valid; the second prediction can only remove some.
-void CopyValidity(const H264DecSliceContext& context, const H264DecRefPicEntry& ref, const RefPosition& from,
-                  const Part& part, s32 width, bool second) {
+[[gnu::noinline]] void CopyValidity(const H264DecSliceContext& context, const H264DecRefPicEntry& ref,
+                                    const RefPosition& from, const Part& part, s32 width, bool second) {
     const ValidMap map = context.tPic.Validity();
     const ValidMap reference = {ref.pu8RefValidMap, ref.l32RefYStride / 8, map.width, map.height};
     const ValidMapBlock block = {
@@ -72,7 +84,8 @@ void CopyValidity(const H264DecSliceContext& context, const H264DecRefPicEntry& 
 }
 
 template <s32 kWidth>
-void PredictChroma(const H264DecRefPicEntry& ref, ptrdiff_t offset, H264DecMv mv, s32 height, const Target& to) {
+[[gnu::always_inline]] inline void PredictChroma(const H264DecRefPicEntry& ref, ptrdiff_t offset, H264DecMv mv,
+                                                 s32 height, const Target& to) {
     const ptrdiff_t stride = ref.l32RefUVStride;
     const u8 *const u = ref.pu8RefU + offset, *const v = ref.pu8RefV + offset;
     if constexpr (kWidth == 2) {
@@ -85,15 +98,15 @@ void PredictChroma(const H264DecRefPicEntry& ref, ptrdiff_t offset, H264DecMv mv
 }
 
 template <s32 kWidth>
-void PredictFromList(const H264DecSliceContext& context, const H264DecRefPicEntry& ref, H264DecMv mv, const Part& part,
-                     const Target& to, bool second) {
+[[gnu::always_inline]] inline void PredictFromList(const H264DecSliceContext& context, const H264DecRefPicEntry& ref,
+                                                   H264DecMv mv, const Part& part, const Target& to, bool second) {
     const H264DecPictureState& picture = context.tPic;
     const RefPosition from(context, part, mv);
+    const u8* const source = ref.pu8RefY + from.y * ptrdiff_t{ref.l32RefYStride} + from.x;
     const auto luma = kWidth == 16  ? H264DecDspTable.H264DecMcLuma16x16
                       : kWidth == 8 ? H264DecDspTable.H264DecMcLuma8x8
                                     : H264DecDspTable.H264DecMcLuma4x4;
-    luma(to[0].samples, to[0].stride, ref.pu8RefY + from.y * ptrdiff_t{ref.l32RefYStride} + from.x, ref.l32RefYStride,
-         mv, part.height);
+    luma(to[0].samples, to[0].stride, source, ref.l32RefYStride, mv, part.height);
     if (picture.pu8ValidMap) CopyValidity(context, ref, from, part, kWidth, second);
 
     s32 chromaY = from.y >> 1;
@@ -102,7 +115,11 @@ void PredictFromList(const H264DecSliceContext& context, const H264DecRefPicEntr
         mv.y = static_cast<s16>(mv.y + (picture.l32CurPicStruct == kTopField ? -2 : 2));
         chromaY = Clip3(-9, 8 * picture.u16PicHeightInMbs, 8 * context.u16MbY + part.y / 2 + (mv.y >> 3));
     }
-    PredictChroma<kWidth / 2>(ref, chromaY * ptrdiff_t{ref.l32RefUVStride} + (from.x >> 1), mv, part.height / 2, to);
+    const ptrdiff_t chroma = chromaY * ptrdiff_t{ref.l32RefUVStride} + (from.x >> 1);
+    if (part.index == 0)  // the macroblocks to the right are likely to move alike
+        PrefetchAhead(source, ref.pu8RefU + chroma, ref.pu8RefV + chroma, ref.l32RefYStride, ref.l32RefUVStride,
+                      context.u16MbX);
+    PredictChroma<kWidth / 2>(ref, chroma, mv, part.height / 2, to);
 }
 
 void WeightOne(const H264DecWeights& weights, s32 list, s32 ref, s32 width, s32 height, const Target& to) {
@@ -132,7 +149,7 @@ void Average(const Plane& to, const Plane& second, s32 height) {
 }
 
 template <s32 kWidth>
-u32 H264DecReconInterPart(H264DecSliceContext& context, const Part& part) {
+[[gnu::noinline]] u32 PredictPart(H264DecSliceContext& context, const Part& part) {
     H264DecReconState& recon = context.tRecon;
     const H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
     const s32 ref0 = motion.as8RefIdxL0[part.index], ref1 = motion.as8RefIdxL1[part.index];
@@ -141,11 +158,7 @@ u32 H264DecReconInterPart(H264DecSliceContext& context, const Part& part) {
     if ((ref0 >= 0 && !entry0.pu8RefY) || (ref1 >= 0 && !entry1.pu8RefY) || (ref0 & ref1) < 0)
         return kErrors["ERR_VID_H264DEC_REF_FRAME_NULL"];
 
-    const ptrdiff_t strideY = context.tPic.l32YStride, strideUV = context.tPic.l32UVStride;
-    const ptrdiff_t chroma = part.x / 2 + part.y / 2 * strideUV;
-    const Target to = {{recon.pu8MbY + part.x + part.y * strideY, strideY},
-                       {recon.pu8MbU + chroma, strideUV},
-                       {recon.pu8MbV + chroma, strideUV}};
+    const Target to = InPicture(context, part);
     if (ref0 >= 0) PredictFromList<kWidth>(context, entry0, motion.atMvL0[part.index], part, to, false);
     if (ref1 < 0) {
         if (recon.au32WeightedRefs[0] >> ref0 & 1) WeightOne(context.tWeights, 0, ref0, kWidth, part.height, to);
@@ -156,7 +169,7 @@ u32 H264DecReconInterPart(H264DecSliceContext& context, const Part& part) {
         if (recon.au32WeightedRefs[1] >> ref1 & 1) WeightOne(context.tWeights, 1, ref1, kWidth, part.height, to);
         return 0;
     }
-    const Target second = {{recon.au8PredL1, 16}, {recon.au8PredL1 + 256, 8}, {recon.au8PredL1 + 320, 8}};
+    const Target second = {{{recon.au8PredL1, 16}, {recon.au8PredL1 + 256, 8}, {recon.au8PredL1 + 320, 8}}};
     PredictFromList<kWidth>(context, entry1, motion.atMvL1[part.index], part, second, true);
     if (recon.au32WeightedPairs[ref0] >> ref1 & 1) {
         WeightTwo(context.tWeights, ref0, ref1, kWidth, part.height, to, second);
@@ -168,6 +181,43 @@ u32 H264DecReconInterPart(H264DecSliceContext& context, const Part& part) {
     return 0;
 }
 
+// What a fixed camera sends most: a macroblock of a frame that is a copy of the same place in a reference.
+[[gnu::noinline]] void CopyFromReference(const H264DecSliceContext& context, const H264DecRefPicEntry& ref) {
+    const H264DecPictureState& picture = context.tPic;
+    const H264DecReconState& recon = context.tRecon;
+    const ptrdiff_t luma = recon.pu8MbY - picture.pu8PicY, chroma = recon.pu8MbU - picture.pu8PicU;
+    const ptrdiff_t strideY = picture.l32YStride, strideUV = picture.l32UVStride;
+    const u8 *const fromY = ref.pu8RefY + luma, *const fromU = ref.pu8RefU + chroma,
+                    *const fromV = ref.pu8RefV + chroma;
+    u8 *const toY = recon.pu8MbY, *const toU = recon.pu8MbU, *const toV = recon.pu8MbV;
+    PrefetchAhead(fromY, fromU, fromV, strideY, strideUV, context.u16MbX);
+    for (s32 y = 0; y < 16; ++y)
+        std::memcpy(toY + y * strideY, fromY + y * strideY, 16);
+    for (s32 y = 0; y < 8; ++y) {
+        std::memcpy(toU + y * strideUV, fromU + y * strideUV, 8);
+        std::memcpy(toV + y * strideUV, fromV + y * strideUV, 8);
+    }
+}
+
+[[gnu::noinline]] void PredictWhole(const H264DecSliceContext& context, const H264DecRefPicEntry& ref, H264DecMv mv) {
+    PredictFromList<16>(context, ref, mv, kWholeMb, InPicture(context, kWholeMb), false);
+}
+
+// The most frequent case, one picture of list 0 without weights, takes a short way.
+[[gnu::always_inline]] inline u32 H264DecReconInter16x16(H264DecSliceContext& context) {
+    const H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
+    const s32 ref = motion.as8RefIdxL0[0];
+    if (context.ptMBInfo->s8MbType != kMb16x16L0 || context.tRecon.au32WeightedRefs[0] >> ref & 1)
+        return PredictPart<16>(context, kWholeMb);
+    const H264DecRefPicEntry& entry = context.tRefList0.atEntry[ref];
+    if (!entry.pu8RefY) return kErrors["ERR_VID_H264DEC_REF_FRAME_NULL"];
+    if (motion.atMvL0[0] == H264DecMv{0, 0} && context.tPic.l32CurPicStruct == kFrame && !context.tPic.pu8ValidMap)
+        CopyFromReference(context, entry);
+    else
+        PredictWhole(context, entry, motion.atMvL0[0]);
+    return 0;
+}
+
 bool SameMotion(const H264DecMbMotion& motion, s32 a, s32 b) {
     return motion.atMvL0[a] == motion.atMvL0[b] && motion.atMvL1[a] == motion.atMvL1[b] &&
            motion.as8RefIdxL0[a] == motion.as8RefIdxL0[b] && motion.as8RefIdxL1[a] == motion.as8RefIdxL1[b];
@@ -176,22 +226,21 @@ bool SameMotion(const H264DecMbMotion& motion, s32 a, s32 b) {
 // Predicts a square area of four quarters in as few parts as their motion allows. `split` has a bit for each quarter
 // that consists of quarters itself.
 template <s32 kSize>
-u32 PredictArea(H264DecSliceContext& context, const Part& area, u32 split) {
+[[gnu::noinline]] u32 H264DecReconInterPart(H264DecSliceContext& context, const Part& area, u32 split) {
     constexpr s32 kHalf = kSize / 2, kStep = kSize == 16 ? 4 : 1;  // samples and 4x4 blocks of a quarter
     const H264DecMbMotion& motion = *context.ptMBInfo->ptMotion;
     const s32 first = area.index;
     const auto same = [&](s32 a, s32 b) { return SameMotion(motion, first + a * kStep, first + b * kStep); };
     const bool rowsAlike = !split && same(0, 1) && same(2, 3), columnsAlike = !split && same(0, 2) && same(1, 3);
-    if (rowsAlike && columnsAlike) return H264DecReconInterPart<kSize>(context, area);
+    if (rowsAlike && columnsAlike) return PredictPart<kSize>(context, area);
     for (s32 quarter = 0; quarter < 4; ++quarter) {
         const s32 x = kHalf * (quarter & 1), y = kHalf * (quarter >> 1);
         if ((x && rowsAlike) || (y && columnsAlike)) continue;
         const Part part = {area.x + x, area.y + y, columnsAlike ? kSize : kHalf, first + quarter * kStep};
         const auto predict = [&] {
             if constexpr (kSize == 16)
-                if (split >> quarter & 1) return PredictArea<kHalf>(context, part, 0);
-            return rowsAlike ? H264DecReconInterPart<kSize>(context, part)
-                             : H264DecReconInterPart<kHalf>(context, part);
+                if (split >> quarter & 1) return H264DecReconInterPart<kHalf>(context, part, 0);
+            return rowsAlike ? PredictPart<kSize>(context, part) : PredictPart<kHalf>(context, part);
         };
         if (const u32 error = predict()) return error;
     }
@@ -200,7 +249,7 @@ u32 PredictArea(H264DecSliceContext& context, const Part& area, u32 split) {
 
 // Leaves the mean motion of the macroblock for the host: of each block the vector of its first list, in whole samples
 // and limited to what lies around the picture.
-void SummariseMotion(H264DecSliceContext& context) {
+[[gnu::noinline]] void SummariseMotion(H264DecSliceContext& context) {
     const H264DecMBInfo& mb = *context.ptMBInfo;
     const H264DecMbMotion& motion = *mb.ptMotion;
     const auto limited = [](s32 mv, s32 position, s32 size) { return Clip3(-position - 16, size - position, mv / 4); };
@@ -238,9 +287,8 @@ void H264DecReconStartSlice(H264DecSliceContext& context) {
 u32 H264DecReconInter(H264DecSliceContext& context) {
     const H264DecMBInfo& mb = *context.ptMBInfo;
     if (context.tPic.ptMbInfoOut) SummariseMotion(context);
-    const Part whole = {0, 0, 16, 0};
-    return mb.s8MbType <= kMb16x16Bi ? H264DecReconInterPart<16>(context, whole)
-                                     : PredictArea<16>(context, whole, mb.u8Split4x4);
+    return mb.s8MbType <= kMb16x16Bi ? H264DecReconInter16x16(context)
+                                     : H264DecReconInterPart<16>(context, kWholeMb, mb.u8Split4x4);
 }
 
 }  // namespace orv::h264dec

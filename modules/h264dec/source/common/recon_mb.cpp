@@ -1,12 +1,26 @@
+#include <array>
+#include <bit>
+
 #include "h264dec/include/kernels.h"
 #include "h264dec/source/common/recon.h"
 
 namespace orv::h264dec {
 namespace {
 
+void PointAtMacroblock(H264DecSliceContext& context) {
+    const H264DecPictureState& picture = context.tPic;
+    H264DecReconState& recon = context.tRecon;
+    const ptrdiff_t chroma = 8 * context.u16MbX + 8 * context.u16MbY * ptrdiff_t{picture.l32UVStride};
+    recon.pu8MbY = picture.pu8PicY + 16 * context.u16MbX + 16 * context.u16MbY * ptrdiff_t{picture.l32YStride};
+    recon.pu8MbU = picture.pu8PicU + chroma;
+    recon.pu8MbV = picture.pu8PicV + chroma;
+}
+
 void AddLumaResidual(const H264DecMBInfo& mb, u8* dst, ptrdiff_t stride) {
-    for (s32 quadrant = 0; quadrant < 4; ++quadrant) {
-        if (!(mb.u16LumaCodedFlags >> 4 * quadrant & 15)) continue;
+    constexpr u32 kQuadrantBlocks = 15;
+    for (u32 blocks = mb.u16LumaCodedFlags; blocks != 0;) {
+        const s32 quadrant = std::countr_zero(blocks) / 4;
+        blocks &= ~(kQuadrantBlocks << 4 * quadrant);
         u8* const area = dst + 8 * (quadrant & 1) + 8 * (quadrant >> 1) * stride;
         const auto add =
             mb.u8Transform8x8Flag ? H264DecDspTable.H264DecAddiDCT8x8 : H264DecDspTable.H264DecAddiDCT4x4Quad;
@@ -18,6 +32,12 @@ void AddChromaResidual(const H264DecMBInfo& mb, const H264DecReconState& recon, 
     constexpr u32 kCb = 0x0F01, kCr = 0xF002;
     if (mb.u32ChromaCodedFlags & kCb) H264DecDspTable.H264DecAddiDCT4x4Quad(mb.as16Coeff + 256, recon.pu8MbU, stride);
     if (mb.u32ChromaCodedFlags & kCr) H264DecDspTable.H264DecAddiDCT4x4Quad(mb.as16Coeff + 320, recon.pu8MbV, stride);
+}
+
+bool HasStrengths(const H264DecMBInfo& mb) {
+    const auto vertical = std::bit_cast<std::array<u64, 2>>(mb.au8BsVer);
+    const auto horizontal = std::bit_cast<std::array<u64, 2>>(mb.au8BsHor);
+    return (vertical[0] | vertical[1] | horizontal[0] | horizontal[1]) != 0;
 }
 
 u32 Predict(H264DecSliceContext& context) {
@@ -34,32 +54,14 @@ u32 Predict(H264DecSliceContext& context) {
     return 0;  // the samples of I_PCM stand in the picture already
 }
 
-// Fetches a share of the cache lines that the macroblocks to the right will write: the picture was last touched some
-// pictures ago, and scattered lines defeat the processor's own guesses. Always inlined, or the compiler takes the call
-// for one without effect.
-[[gnu::always_inline]] inline void PrefetchPicture(const H264DecSliceContext& context) {
-    constexpr s32 kLine = 64;  // bytes: four macroblocks of luma, eight of chroma
-    const H264DecReconState& recon = context.tRecon;
-    const ptrdiff_t strideY = context.tPic.l32YStride, strideUV = context.tPic.l32UVStride;
-    const s32 share = context.u16MbX;
-    for (s32 y = 4 * (share % 4); y <= 4 * (share % 4) + 3; ++y)
-        __builtin_prefetch(recon.pu8MbY + y * strideY + kLine, 1);
-    __builtin_prefetch(recon.pu8MbU + share % 8 * strideUV + kLine, 1);
-    __builtin_prefetch(recon.pu8MbV + share % 8 * strideUV + kLine, 1);
-}
-
 }  // namespace
 
 u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType) {
     const H264DecPictureState& picture = context.tPic;
     const H264DecMBInfo& mb = *context.ptMBInfo;
-    H264DecReconState& recon = context.tRecon;
-    const ptrdiff_t chroma = 8 * context.u16MbX + 8 * context.u16MbY * ptrdiff_t{picture.l32UVStride};
-    recon.pu8MbY = picture.pu8PicY + 16 * context.u16MbX + 16 * context.u16MbY * ptrdiff_t{picture.l32YStride};
-    recon.pu8MbU = picture.pu8PicU + chroma;
-    recon.pu8MbV = picture.pu8PicV + chroma;
-
-    PrefetchPicture(context);
+    const H264DecReconState& recon = context.tRecon;
+    PointAtMacroblock(context);
+    PrefetchAhead(recon.pu8MbY, recon.pu8MbU, recon.pu8MbV, picture.l32YStride, picture.l32UVStride, context.u16MbX);
     if (const u32 error = Predict(context)) return error;
     if (mb.s8MbType != kMbIntraPcm) {
         if (mb.u16LumaCodedFlags && mb.s8MbType != kMbIntra4x4 && mb.s8MbType != kMbIntra8x8)
@@ -68,10 +70,17 @@ u32 H264DecReconMB(H264DecSliceContext& context, s32 nextMbType) {
     }
     // Intra prediction of later macroblocks starts from samples that are not deblocked.
     H264DecDspTable.H264DecSaveMBNeighbour(context, nextMbType);
-    if (context.tSlice.u8DisableDeblock != 1) H264DecDspTable.H264DecDeblockMB(context);
+    return 0;
+}
+
+void H264DecFinishMB(H264DecSliceContext& context) {
+    const H264DecPictureState& picture = context.tPic;
+    if (context.tSlice.u8DisableDeblock != 1 && HasStrengths(*context.ptMBInfo)) {
+        PointAtMacroblock(context);
+        H264DecDspTable.H264DecDeblockMB(context);
+    }
     if (picture.u8NalRefIdc && context.u16MbX == picture.u16PicWidthInMbs - 1)
         H264DecExtendMBBorder(picture, context.u16MbY);
-    return 0;
 }
 
 }  // namespace orv::h264dec

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstring>
 
 #include "common/h264/macroblock_tables.h"
@@ -24,6 +25,21 @@ inline constexpr auto H264DecScan8x8 = ColumnScans<8>(h264::kFieldScan8x8, h264:
 
 // The same scans in raster order, for the DC block of Intra 16x16.
 inline constexpr const u8* H264DecDCScan4x4[2] = {h264::kFieldScan4x4, h264::kZigzag4x4};
+
+// A bit for each 4x4 block of the quadrants that a coded_block_pattern names. Walking over bits needs one branch that
+// is hard to foresee, asking for each quadrant four.
+constexpr u32 BlocksOfPattern(u32 pattern) {
+    return 15 * ((pattern & 1) | (pattern & 2) << 3 | (pattern & 4) << 6 | (pattern & 8) << 9);
+}
+
+// In small pieces, which become vector stores: one larger fill becomes a string instruction that is slow to start.
+template <s32 kCount>
+[[gnu::always_inline]] inline void ClearCoefficients(s16* coeff) {
+    constexpr s32 kPiece = 16;
+#pragma GCC unroll 16
+    for (s32 i = 0; i < kCount; i += kPiece)
+        std::memset(coeff + i, 0, kPiece * sizeof(s16));
+}
 
 // Scales the levels of 4x4 (shift 4) or 8x8 blocks (shift 6). Sums of damaged streams may wrap.
 struct LevelScaler {

@@ -151,11 +151,16 @@ bool DirectionStrengths(const H264DecSliceContext& context, const H264DecMbNbInf
     return true;
 }
 
-// Both directions of a macroblock without coefficients that moves as a whole, between inter macroblocks: only the outer
-// edges can have strengths.
+// The most frequent case: a macroblock without coefficients that moves as a whole, behind inter macroblocks of its own
+// slice. Only the outer edges can have strengths. False for all other cases.
 template <bool kB>
-bool StillStrengths(const H264DecSliceContext& context, const EdgeNeighbours& neighbours) {
+[[gnu::always_inline]] inline bool StillStrengths(const H264DecSliceContext& context) {
+    constexpr u32 kBoth = kNbLeft | kNbTop;
     H264DecMBInfo& mb = *context.ptMBInfo;
+    const EdgeNeighbours neighbours(context.ptLeftMbNb, context.ptTopMbNb);
+    if ((mb.s8MbType > kMb16x16Bi) | mb.u16LumaCodedFlags | (~context.u8MbAvail & kBoth) |
+        IsIntra(neighbours.left->s8MbType | neighbours.top->s8MbType))
+        return false;
     const H264DecMbMotion& motion = *mb.ptMotion;
     const H264DecMbMotion& left = mb.ptMotion[-1];
     const H264DecMbMotion& top = mb.ptMotion[-context.tPic.l32MotionStorePitch];
@@ -183,15 +188,14 @@ bool StillStrengths(const H264DecSliceContext& context, const EdgeNeighbours& ne
     const Vector strengths = _mm_max_epu8(two, moved);
     simd::Store16(mb.au8BsVer, _mm_and_si128(strengths, _mm_setr_epi32(-1, 0, 0, 0)));
     simd::Store16(mb.au8BsHor, _mm_srli_si128(_mm_slli_si128(strengths, 8), 12));
+    if ((_mm_movemask_epi8(_mm_cmpeq_epi8(strengths, _mm_setzero_si128())) & 0xFF) != 0xFF)
+        AverageEdgeQps(mb, neighbours);
     return true;
 }
 
 template <bool kB>
 bool InterStrengths(const H264DecSliceContext& context, const EdgeNeighbours& neighbours) {
     H264DecMBInfo& mb = *context.ptMBInfo;
-    const auto isInter = [](const H264DecMbNbInfo* neighbour) { return neighbour && !IsIntra(neighbour->s8MbType); };
-    if (mb.s8MbType <= kMb16x16Bi && !mb.u16LumaCodedFlags && isInter(neighbours.left) && isInter(neighbours.top))
-        return StillStrengths<kB>(context, neighbours);
     return DirectionStrengths<true, kB>(context, neighbours.left, -1, mb.au8BsVer) &&
            DirectionStrengths<false, kB>(context, neighbours.top, -context.tPic.l32MotionStorePitch, mb.au8BsHor);
 }
@@ -205,9 +209,7 @@ void IntraStrengths(const H264DecSliceContext& context, const EdgeNeighbours& ne
     simd::Store16(mb.au8BsHor, _mm_or_si128(inner, _mm_cvtsi32_si128(neighbours.top ? top : 0)));
 }
 
-}  // namespace
-
-void H264DecGetStrengthP_sse2(H264DecSliceContext& context) {
+[[gnu::noinline]] void AnyStrengthsP(H264DecSliceContext& context) {
     const EdgeNeighbours neighbours(context);
     AverageEdgeQps(*context.ptMBInfo, neighbours);
     if (IsIntra(context.ptMBInfo->s8MbType)) return IntraStrengths(context, neighbours);
@@ -222,12 +224,22 @@ void H264DecGetStrengthP_sse2(H264DecSliceContext& context) {
         H264DecGetStrength_c(context);
 }
 
-void H264DecGetStrengthB_sse2(H264DecSliceContext& context) {
+[[gnu::noinline]] void AnyStrengthsB(H264DecSliceContext& context) {
     const EdgeNeighbours neighbours(context);
     AverageEdgeQps(*context.ptMBInfo, neighbours);
     if (IsIntra(context.ptMBInfo->s8MbType)) return IntraStrengths(context, neighbours);
     // Inside a quadrant both lists may name one picture, which only the general rules look at.
     if (context.ptMBInfo->u8Split4x4 || !InterStrengths<true>(context, neighbours)) H264DecGetStrength_c(context);
+}
+
+}  // namespace
+
+void H264DecGetStrengthP_sse2(H264DecSliceContext& context) {
+    if (!StillStrengths<false>(context)) AnyStrengthsP(context);
+}
+
+void H264DecGetStrengthB_sse2(H264DecSliceContext& context) {
+    if (!StillStrengths<true>(context)) AnyStrengthsB(context);
 }
 
 }  // namespace orv::h264dec

@@ -20,8 +20,7 @@ void H264DecMcChromaUV4x4_ssse3(u8* dstU, u8* dstV, ptrdiff_t dstStride, const u
 
 void H264DecMcChromaUV8x8_ssse3(u8* dstU, u8* dstV, ptrdiff_t dstStride, const u8* srcU, const u8* srcV,
                                 ptrdiff_t srcStride, H264DecMv mv, s32 height) {
-    h264::InterpolateChroma8Simd(dstU, dstStride, srcU, srcStride, mv.x & 7, mv.y & 7, height);
-    h264::InterpolateChroma8Simd(dstV, dstStride, srcV, srcStride, mv.x & 7, mv.y & 7, height);
+    h264::InterpolateChromaPair8Simd(dstU, dstV, dstStride, srcU, srcV, srcStride, mv.x & 7, mv.y & 7, height);
 }
 
 }  // namespace orv::h264dec

@@ -8,13 +8,15 @@
 namespace orv::h264dec {
 namespace {
 
-inline void DeblockMb(const H264DecSliceContext& context) {
-    if (!h264::HasStrengths(context.ptMBInfo->au8BsVer, context.ptMBInfo->au8BsHor)) return;
+[[gnu::flatten]] inline void DeblockMb(const H264DecSliceContext& context) {
     const h264::MacroblockEdges edges = EdgesOf(context);
     const H264DecReconState& recon = context.tRecon;
-    h264::FilterMacroblockLumaSimd(recon.pu8MbY, context.tPic.l32YStride, edges);
-    if (context.tPic.l32DeblockChroma)
-        h264::FilterMacroblockChromaSimd(recon.pu8MbU, recon.pu8MbV, context.tPic.l32UVStride, edges);
+    const H264DecPictureState& picture = context.tPic;
+    // The planes take turns, so that the stores of one direction have settled before the other one loads.
+    h264::FilterLumaVertical(recon.pu8MbY, picture.l32YStride, edges);
+    if (picture.l32DeblockChroma) h264::FilterChromaVertical(recon.pu8MbU, recon.pu8MbV, picture.l32UVStride, edges);
+    h264::FilterLumaHorizontal(recon.pu8MbY, picture.l32YStride, edges);
+    if (picture.l32DeblockChroma) h264::FilterChromaHorizontal(recon.pu8MbU, recon.pu8MbV, picture.l32UVStride, edges);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "h264dec/include/sub_decoder.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "h264dec/include/errors.h"
@@ -31,8 +32,11 @@ void PublishLines(const H264DecSubDecoder& sub, s32 fieldLines) {
 }
 
 void H264DecSetRowProgress(void* user, const H264DecSliceContext& context, s32 mbRow) {
+    // Every report may wake a worker that then has little to do, so a picture makes no more than its followers need.
+    constexpr s32 kReports = 12;
+    const s32 step = std::max(context.tPic.u16PicHeightInMbs / kReports, 1);
     // The last lines of the row still change with the row below.
-    if (context.tPic.u8NalRefIdc != 0)
+    if (context.tPic.u8NalRefIdc != 0 && mbRow % step == 0)
         PublishLines(*static_cast<H264DecSubDecoder*>(user), mbRow * (context.tPic.l32CurPicStruct == kFrame ? 8 : 16));
 }
 
