@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "h264dec/include/errors.h"
 #include "runtime/include/dec_workers.h"
 #include "stream_writer.h"
 #include "support/stream_files.h"
@@ -98,6 +99,20 @@ TEST(H264Order, PicturesAndErrors) {
             EXPECT_EQ(errors.value_or(told.errors.size()), told.errors.size()) << name << ", workers " << workers;
         }
     }
+}
+
+TEST(H264Order, ListModificationsThatLeadNowhere) {
+    const StreamParams fields = {.framesOnly = false};
+    const Bytes noReference = Unit({.type = 'I', .level = 1, .reference = false}, fields);
+    const Bytes field =
+        Unit({.type = 'P', .level = 0, .poc = 2, .structure = h264dec::kTopField, .listOps = {{0, 5}}}, fields);
+    EXPECT_EQ(std::vector{h264dec::kErrors["ERR_VID_H264DEC_CANNOT_FOUND_REFFRAME"]},
+              Decode({noReference, field}, 0).errors);
+
+    // List 1 passes over what it does not know: here an operation and its value.
+    const Bytes unknown =
+        Unit({.type = 'B', .level = 0, .frameNum = 2, .poc = 2, .reference = false, .listOps = {{7, 7}, {0, 1}}});
+    EXPECT_EQ((std::vector{1, 1, 2}), Decode({Idr(1), Intra(2, 1, 4), unknown}, 0).levels);
 }
 
 TEST(H264Order, AWarningIsPrintedOnce) {

@@ -134,8 +134,7 @@ struct alignas(16) H264DecMBInfo {
     // Boundary strengths 0..4: entry 4e + s is segment s (4 samples) of edge e; edge 0 is the macroblock's border.
     u8 au8BsHor[16];  // horizontal edges, at lines 0, 4, 8, 12
     u8 au8BsVer[16];  // vertical edges
-    // Quantisers averaged with the neighbour's, for border edges that have a strength; chroma ones after the chroma QP
-    // table.
+    // Quantisers averaged with the neighbour's, for border edges that have a strength
     u8 u8QpAvgTop, u8QpAvgLeft;
     u8 u8QpcAvgTopCb, u8QpcAvgTopCr, u8QpcAvgLeftCb, u8QpcAvgLeftCr;
 

@@ -87,10 +87,15 @@ struct H264DecWeights {
     u8 u8WeightedBiPred;  // predictions from two lists are weighted: B with idc 1 or 2
     u8 u8LumaLog2WD;      // 0..7; 5 for implicit weights
     u8 u8ChromaLog2WD;
-    s16 as16Weight[2][32][3];  // [list][reference index]
-    s16 as16Offset[2][32][3];
+    using ByReference = s16[32][3];
+    ByReference as16WeightL0, as16WeightL1, as16OffsetL0, as16OffsetL1;
     s16 as16BiWeightL0[32][32][3];  // [index in list 0][index in list 1]
     s16 as16BiWeightL1[32][32][3];
+
+    const ByReference& Weights(s32 list) const { return list == 0 ? as16WeightL0 : as16WeightL1; }
+    ByReference& Weights(s32 list) { return list == 0 ? as16WeightL0 : as16WeightL1; }
+    const ByReference& Offsets(s32 list) const { return list == 0 ? as16OffsetL0 : as16OffsetL1; }
+    ByReference& Offsets(s32 list) { return list == 0 ? as16OffsetL0 : as16OffsetL1; }
 };
 
 // weightScale x normAdjust by qP % 6, in the order in which coefficients are stored.

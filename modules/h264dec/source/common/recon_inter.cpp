@@ -16,13 +16,13 @@ s32 LogDenominator(const H264DecWeights& weights, s32 component) {
 }
 
 s32 BiOffset(const H264DecWeights& weights, s32 ref0, s32 ref1, s32 component) {
-    return (weights.as16Offset[0][ref0][component] + weights.as16Offset[1][ref1][component] + 1) >> 1;
+    return (weights.as16OffsetL0[ref0][component] + weights.as16OffsetL1[ref1][component] + 1) >> 1;
 }
 
 // Whether the weights do more than copy a prediction.
 bool IsWeighted(const H264DecWeights& weights, s32 list, s32 ref) {
     for (s32 i = 0; i < 3; ++i)
-        if (weights.as16Weight[list][ref][i] != 1 << LogDenominator(weights, i) || weights.as16Offset[list][ref][i])
+        if (weights.Weights(list)[ref][i] != 1 << LogDenominator(weights, i) || weights.Offsets(list)[ref][i])
             return true;
     return false;
 }
@@ -125,7 +125,7 @@ template <s32 kWidth>
 void WeightOne(const H264DecWeights& weights, s32 list, s32 ref, s32 width, s32 height, const Target& to) {
     for (s32 i = 0; i < 3; ++i)
         H264DecDspTable.H264DecWeightedPred(to[i].samples, to[i].stride, width >> (i > 0), height >> (i > 0),
-                                            weights.as16Weight[list][ref][i], weights.as16Offset[list][ref][i],
+                                            weights.Weights(list)[ref][i], weights.Offsets(list)[ref][i],
                                             LogDenominator(weights, i));
 }
 

@@ -82,8 +82,8 @@ u32 H264DecDecodePredWeightTable(H264DecBitReader& reader, const H264DecSlicePar
     const s32 counts[2] = {params.u8NumRefIdxL0Active, params.u8SliceType == kSliceB ? params.u8NumRefIdxL1Active : 0};
     for (s32 list = 0; list < 2; ++list) {
         for (s32 i = 0; i < counts[list]; ++i) {
-            s16(&weight)[3] = weights.as16Weight[list][i];
-            s16(&offset)[3] = weights.as16Offset[list][i];
+            s16(&weight)[3] = weights.Weights(list)[i];
+            s16(&offset)[3] = weights.Offsets(list)[i];
             weight[0] = static_cast<s16>(1 << luma);
             weight[1] = weight[2] = static_cast<s16>(1 << chroma);
             offset[0] = offset[1] = offset[2] = 0;

@@ -42,8 +42,10 @@ void H264DecInitWeightTables(u8 weightedBipredIdc, H264DecSliceContext& context)
     const bool implicit = weightedBipredIdc == 2;
     if (implicit) {
         weights.u8LumaLog2WD = weights.u8ChromaLog2WD = 5;
-        std::fill_n(&weights.as16Weight[0][0][0], sizeof weights.as16Weight / sizeof(s16), s16{32});
-        std::fill_n(&weights.as16Offset[0][0][0], sizeof weights.as16Offset / sizeof(s16), s16{0});
+        for (s32 list = 0; list < 2; ++list) {
+            std::fill_n(&weights.Weights(list)[0][0], sizeof weights.as16WeightL0 / sizeof(s16), s16{32});
+            std::fill_n(&weights.Offsets(list)[0][0], sizeof weights.as16OffsetL0 / sizeof(s16), s16{0});
+        }
     }
     for (s32 i = 0; i < context.tRefList0.l32RefCount; ++i) {
         for (s32 j = 0; j < context.tRefList1.l32RefCount; ++j) {
@@ -52,9 +54,9 @@ void H264DecInitWeightTables(u8 weightedBipredIdc, H264DecSliceContext& context)
                                          : 0;
             for (s32 plane = 0; plane < 3; ++plane) {
                 weights.as16BiWeightL0[i][j][plane] =
-                    implicit ? static_cast<s16>(64 - weight1) : weights.as16Weight[0][i][plane];
+                    implicit ? static_cast<s16>(64 - weight1) : weights.as16WeightL0[i][plane];
                 weights.as16BiWeightL1[i][j][plane] =
-                    implicit ? static_cast<s16>(weight1) : weights.as16Weight[1][j][plane];
+                    implicit ? static_cast<s16>(weight1) : weights.as16WeightL1[j][plane];
             }
         }
     }
