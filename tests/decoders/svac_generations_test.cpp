@@ -12,6 +12,11 @@ std::vector<Bytes> Inputs(const std::string& file) {
     return CutStream(*FindFormat(file.substr(file.rfind('.'))), ReadFile(ORV_STREAMS_DIR "/" + file));
 }
 
+Bytes LikeSvac2(Bytes unit) {
+    std::ranges::find(unit, 1)[1] |= 0x80;
+    return unit;
+}
+
 class SvacGenerations : public testing::Test {
  protected:
     void SetUp() override {
@@ -25,6 +30,16 @@ class SvacGenerations : public testing::Test {
         VidDecInput input = {};
         input.pu8Stream = unit.data();
         input.l32Length = static_cast<s32>(unit.size());
+        return Process(input);
+    }
+
+    u32 Flush() {
+        VidDecInput input = {};
+        input.u8Flush = 1;
+        return Process(input);
+    }
+
+    u32 Process(VidDecInput input) {
         output_ = {};
         output_.pu8Picture = picture_.data();
         return VideoUnitDecoderProcess(decoder_, &input, &output_);
@@ -59,11 +74,19 @@ TEST_F(SvacGenerations, SwitchKeepsTheSizeOfSetParam) {
     EXPECT_EQ(0u, Decode(svac2_[0]));
 }
 
-TEST_F(SvacGenerations, OneDamagedBitCostsOneInput) {
-    Bytes damaged = svac_[1];
-    std::ranges::find(damaged, 1)[1] |= 0x80;
+TEST_F(SvacGenerations, ADamagedLastInputLeavesTheFlushItsPictures) {
     EXPECT_EQ(VID_NO_PICTURE, Decode(svac_[0]));
-    EXPECT_NE(0u, Decode(damaged));
+    EXPECT_NE(0u, Decode(LikeSvac2(svac_[1])));
+    EXPECT_EQ(0u, Flush());
+    EXPECT_EQ(VID_PICTURE_I, output_.l32PictureType);
+    EXPECT_EQ(VID_NO_PICTURE, Flush());
+    EXPECT_EQ(VID_NO_PICTURE, Decode(svac_[1]));
+    EXPECT_EQ(0u, Flush());
+}
+
+TEST_F(SvacGenerations, OneDamagedBitCostsOneInput) {
+    EXPECT_EQ(VID_NO_PICTURE, Decode(svac_[0]));
+    EXPECT_NE(0u, Decode(LikeSvac2(svac_[1])));
     ASSERT_EQ(0u, Allow(32, 32));
     EXPECT_EQ(0u, Decode(svac_[1]));
     EXPECT_EQ(VID_PICTURE_I, output_.l32PictureType);

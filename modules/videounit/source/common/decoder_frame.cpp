@@ -188,6 +188,31 @@ void ChangeStandby(VideoUnitDecoder& handle, DecoderSettings next) {
         DropStandby(handle);
 }
 
+// One call of the codec, and of the chain when a picture comes out.
+u32 ProcessWith(VideoUnitDecoder& handle, VideoUnitDecHandle& decoder, VidDecInput* input, VidDecOutput* output) {
+    const bool direct = decoder.settings.direct;
+    if (direct && !output->pu8Picture && !(VidDecFlags(*input) & VID_DECFLAG_NO_OUTPUT))
+        return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
+
+    VidDecOutput decoded = {};
+    decoded.pu8Picture = direct ? output->pu8Picture : decoder.chain.BufferForCodec(decoder.settings);
+    decoded.ptMbInfo = direct ? output->ptMbInfo : nullptr;
+    decoded.ptItems = output->ptItems;
+    const u32 answer = decoder.codec.Operations().Process(decoder.codec.Handle(), input, &decoded);
+    output->u8LastPicture = decoded.u8LastPicture;
+    if (answer) return answer;
+    if (&decoder != handle.standby) DropStandby(handle);
+
+    output->l32Width = decoded.l32Width;
+    output->l32Height = decoded.l32Height;
+    output->l32PictureType = decoded.l32PictureType;
+    output->l32ImageType = decoded.l32ImageType;
+    output->u32UserValue = decoded.u32UserValue;
+    if (direct) return 0;
+    if (const u32 error = decoder.chain.VideoUnitDecReconfigure(decoder.settings, decoded)) return error;
+    return input->l32NoPostProc ? 0 : decoder.chain.Process(decoder.settings, decoded.pu8Picture, output->pu8Picture);
+}
+
 }  // namespace
 }  // namespace orv
 
@@ -210,28 +235,11 @@ ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* inp
     if (!handle || !input || !output || !handle->decoder->codec.Handle())
         return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
     if (const u32 error = FollowSvacGeneration(*handle, *input)) return error;
-    VideoUnitDecHandle& decoder = *handle->decoder;
-    const bool direct = decoder.settings.direct;
-    if (direct && !output->pu8Picture && !(VidDecFlags(*input) & VID_DECFLAG_NO_OUTPUT))
-        return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
-
-    VidDecOutput decoded = {};
-    decoded.pu8Picture = direct ? output->pu8Picture : decoder.chain.BufferForCodec(decoder.settings);
-    decoded.ptMbInfo = direct ? output->ptMbInfo : nullptr;
-    decoded.ptItems = output->ptItems;
-    const u32 answer = decoder.codec.Operations().Process(decoder.codec.Handle(), input, &decoded);
-    output->u8LastPicture = decoded.u8LastPicture;
-    if (answer) return answer;
-    DropStandby(*handle);
-
-    output->l32Width = decoded.l32Width;
-    output->l32Height = decoded.l32Height;
-    output->l32PictureType = decoded.l32PictureType;
-    output->l32ImageType = decoded.l32ImageType;
-    output->u32UserValue = decoded.u32UserValue;
-    if (direct) return 0;
-    if (const u32 error = decoder.chain.VideoUnitDecReconfigure(decoder.settings, decoded)) return error;
-    return input->l32NoPostProc ? 0 : decoder.chain.Process(decoder.settings, decoded.pu8Picture, output->pu8Picture);
+    const u32 answer = ProcessWith(*handle, *handle->decoder, input, output);
+    if (!input->u8Flush || !handle->standby) return answer;
+    // No SVAC2 picture has come, so the pictures that the SVAC decoder holds are still owed.
+    output->u8LastPicture = 0;
+    return answer == VID_NO_PICTURE ? ProcessWith(*handle, *handle->standby, input, output) : answer;
 }
 
 ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* param) {
