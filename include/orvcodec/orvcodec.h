@@ -549,9 +549,11 @@ enum {
  * whose last slice is damaged is answered by its error; decoding goes on at once. Lost slices are no error: they are
  * filled from the picture before, and VID_ITEM_DEC_OUT_VALID_AREA tells how much of a picture is sound. Inputs of
  * several pictures make a backlog, since a call answers one; beyond 20 the oldest are dropped, and a call answers
- * ERR_VID_SVACDEC_ALLOC_RECPIC. A frame whose second field was lost is answered by ERR_VID_SVACDEC_LOST_FIELD. Workers
- * delay the answers but keep their order. B pictures are refused. An input of the second generation makes the instance
- * an SVAC2 decoder, for good once that has given a picture; SVAC pictures that were not flushed are lost then. */
+ * ERR_VID_SVACDEC_ALLOC_RECPIC; so it does when an input has more than 128, of which the rest is not decoded. A frame
+ * whose second field was lost is answered by ERR_VID_SVACDEC_LOST_FIELD. Workers delay the answers but keep their
+ * order; only an input that does not begin like SVAC is answered ahead of them. B pictures are refused. An input of the
+ * second generation makes the instance an SVAC2 decoder, for good once that has given a picture; SVAC pictures that
+ * were not flushed are lost then. */
 
 /* H.265: 8-bit 4:2:0. An input is one access unit with start codes, of at most 1 MB (4 MB for sizes above 1920x1088),
  * or parameter sets alone. Each access unit is answered by one picture or one error, the same ones in the same order
@@ -567,7 +569,7 @@ enum {
  * VID_DECFLAG_FORGET_PARAM_SETS. A flush gives the pictures that are left, then the errors; the stream may go on behind
  * it. Lost slices are filled from the picture before and are no error: item 402 tells. Pictures before the first key
  * picture are passed over, and so are waiting ones that SetParam has made too large. Three warnings about missing
- * references go to standard output, each at most once for an instance. */
+ * references go to standard output, each at most once for an instance. Pictures of an input beyond 128 fail. */
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used */

@@ -115,6 +115,25 @@ TEST(H264Order, ListModificationsThatLeadNowhere) {
     EXPECT_EQ((std::vector{1, 1, 2}), Decode({Idr(1), Intra(2, 1, 4), unknown}, 0).levels);
 }
 
+// Where fields may come, an input is searched for further pictures.
+TEST(H264Order, AnEndlessInputIsCutOff) {
+    const StreamParams params = {.framesOnly = false};
+    Bytes endless = Idr(1, 0, params);
+    for (s32 i = 1; i < 1000; ++i) {
+        const s32 level = i < kDecMostPicturesOfInput ? 1 : 2;
+        const Bytes picture =
+            WritePicture(params, {.type = 'I', .level = level, .frameNum = i % 16u, .poc = 2 * i % 64});
+        endless.insert(endless.end(), picture.begin(), picture.end());
+    }
+    const Bytes follower = Unit({.type = 'I', .level = 2, .frameNum = 1000 % 16, .poc = 2000 % 64}, params);
+    for (const s32 workers : kWorkerCounts) {
+        const Told told = Decode({endless, follower, Idr(3, 0, params)}, workers);
+        EXPECT_EQ(0, std::ranges::count(told.levels, 2)) << workers << " workers";
+        EXPECT_EQ(1, std::ranges::count(told.levels, 3)) << workers << " workers";
+        EXPECT_FALSE(told.errors.empty());
+    }
+}
+
 TEST(H264Order, AWarningIsPrintedOnce) {
     std::vector<Bytes> units = {Idr(1)};
     const h264dec::H264DecMarkingOp missing = {3, 9, 0, 0, 0};  // the tenth frame back becomes long-term

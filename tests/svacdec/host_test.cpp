@@ -305,6 +305,20 @@ TEST(Host, LosesTheOldestOfTooManyPictures) {
     EXPECT_EQ(Texts(2, "ALLOC_RECPIC"), host.errors);
 }
 
+// A few bytes make a whole picture's work, so a sender could keep one call busy for minutes.
+TEST(Host, IsNotKeptBusyByOneInput) {
+    Bytes pictures = KeyPicture(kFrames), slices;
+    for (u32 i = 1; i < 1000; ++i) {
+        pictures =
+            pictures + SliceUnit(kFrames, {.frameNum = i % 256, .brighter = i < kDecMostPicturesOfInput ? 0 : 1});
+        slices = slices + SliceUnit(kFrames, {.frameNum = 1, .firstMb = 1});
+    }
+    Check({
+        {"endless pictures", {pictures}, Texts(20, "128"), Texts(2, "ALLOC_RECPIC")},
+        {"endless slices", {KeyPicture(kFrames), slices, KeyPicture(kFrames)}, {"128", "128"}, {"MB_NUMBER"}},
+    });
+}
+
 // Inputs of all kinds: whole, cut and single-field pictures, sets alone, and more pictures than the queue takes.
 std::vector<Bytes> RestlessInputs(u32 seed) {
     const Sequence sequence = {.columns = 20, .rows = 16, .fields = true};

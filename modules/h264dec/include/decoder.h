@@ -73,6 +73,9 @@ u32 H264DecDetectAccessUnit(H264DecMTDecoder& decoder, const u8* records, s32 by
 void H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
                      const VidDecInput& input);
 
+// In its place: the picture fails without being decoded, behind those in flight.
+void H264DecRefusePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, u32 error);
+
 // Collect the pictures in flight: those whose workers have finished, or all of them.
 void H264DecCollectFinished(H264DecMTDecoder& decoder);
 void H264DecDrain(H264DecMTDecoder& decoder);

@@ -43,6 +43,10 @@ constexpr u32 VidDecFlags(const VidDecInput& input) {
     return input.u32Flags < 4096 ? input.u32Flags : 0;
 }
 
+// A few bytes can stand for a whole picture. Decoders that take several pictures from one input refuse those beyond
+// this number, which is more than they can keep, or a sender could hold one call for minutes.
+constexpr s32 kDecMostPicturesOfInput = 128;
+
 // Each module defines its own; the registries pass over those that are not linked.
 extern const VidEncoderDesc MPEG4_ENC, H264_ENC, H263_ENC, H265_ENC, MPEG2_ENC, JPEG_ENC;
 extern const VidDecoderDesc MPEG4_DEC, H264_DEC, H263_DEC, H265_DEC, SVAC2_DEC, MPEG2_DEC, JPEG_DEC, SVAC_DEC;

@@ -39,6 +39,7 @@ struct SVACDecSliceContext {
     s32 l32WidthInMbs;
     s32 l32PicMbNum;
     s32 l32DecodedMbs;  // different ones
+    s32 l32VisitedMbs;  // decoded or passed over, as often as that happened
     s32 l32LeadingMbs;  // those from the first on that are reconstructed without a gap; stays 0 with regions
     s32 l32FinalLines;  // these have their borders and are published
     SVACDecRoiRect atRoi[kMaxRegions];

@@ -18,6 +18,9 @@ constexpr u8 kProfileWithoutMotionField = 17;
 // Motion compensation reads at most this many lines below the block that a vector points at.
 constexpr s32 kFilterLines = 4;
 
+// Slices may overlap, and a few bytes can skip through the whole picture: this many times its macroblocks are enough.
+constexpr s32 kMostVisits = 8;
+
 void ReconstructBatch(SVACDecSliceContext& context, MbKernel* reconstruct) {
     const s32 count = context.l32BatchIndex;
     if (count > 0 && context.tSliceState.u8SliceType != kSliceI)
@@ -27,6 +30,7 @@ void ReconstructBatch(SVACDecSliceContext& context, MbKernel* reconstruct) {
         context.u8IntraFollows = i + 1 == count || IsIntra(context.atBatch[i + 1].s8MbType);
         reconstruct(context);
     }
+    context.l32VisitedMbs += count;
     context.l32BatchIndex = 0;
     context.l32MaxMvY = 0;
     context.pl32FreeCoeff = context.al32Coeff;
@@ -69,7 +73,8 @@ u32 DecodeMacroblocks(SVACDecSliceContext& context, MbKernel* advance, MbKernel*
 // `qp` is the one that the slice's difference is added to.
 u32 SVACDecInitSliceAddr(SVACDecSliceContext& context, s32 qp) {
     const SVACDecSliceState& slice = context.tSliceState;
-    if (slice.l32FirstMb >= context.l32PicMbNum || context.s16SliceNum == INT16_MAX)
+    if (slice.l32FirstMb >= context.l32PicMbNum || context.s16SliceNum == INT16_MAX ||
+        context.l32VisitedMbs > kMostVisits * context.l32PicMbNum)
         return kErrors["ERR_VID_SVACDEC_MB_NUMBER"];
     context.l32MbX = slice.l32FirstMb % context.l32WidthInMbs;
     context.l32MbY = slice.l32FirstMb / context.l32WidthInMbs;
@@ -86,7 +91,7 @@ bool InAnyRegion(const SVACDecSliceContext& context, s32 x, s32 y) {
 }
 
 void PassRegions(SVACDecSliceContext& context) {
-    while (InAnyRegion(context, context.l32MbX, context.l32MbY))
+    for (; InAnyRegion(context, context.l32MbX, context.l32MbY); ++context.l32VisitedMbs)
         SVACDecNextMBAddr_c(context);
 }
 
@@ -151,7 +156,7 @@ void SVACDecResetPictureState(SVACDecSliceContext& context) {
     const s32 width = context.tCurPic.l32Width / 16, height = context.tCurPic.l32Height / 16;
     context.l32WidthInMbs = width;
     context.l32PicMbNum = width * height;
-    context.l32DecodedMbs = context.l32LeadingMbs = context.l32FinalLines = 0;
+    context.l32DecodedMbs = context.l32VisitedMbs = context.l32LeadingMbs = context.l32FinalLines = 0;
     context.u8BackgroundCopied = 0;
     context.ptRoi = nullptr;
     context.s16SliceNum = 0;

@@ -284,13 +284,16 @@ void H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, c
     if (!idr && decoder.tOrder.LatchedError() != 0) H264DecDrain(decoder);
     u32 error = idr ? 0 : decoder.tOrder.LatchedError();
     if (error == 0) error = StartPicture(decoder, unit, records, input);
-    if (error == 0) return;
+    if (error != 0) H264DecRefusePicture(decoder, unit, error);
+}
+
+void H264DecRefusePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, u32 error) {
     H264DecDrain(decoder);
     H264DecCloseFirstField(decoder);
     H264DecOutcome refusal = {};
     refusal.s64Call = decoder.s64Call;
     refusal.u32Status = error;
-    refusal.u8Idr = idr;
+    refusal.u8Idr = unit.tFirst.u8IdrFlag;
     decoder.tOrder.Judge(refusal);
 }
 

@@ -32,7 +32,7 @@ u32 CheckInput(const H264DecMTDecoder& decoder, const VidDecInput& input) {
 void DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
     const s32 bytes = VidUnpackInput(input.pu8Stream, input.l32Length, decoder.pu8Records);
     u32 error = bytes == 0 ? kErrors["ERR_VID_H264DEC_NALU_START_CODE"] : 0;
-    for (s32 offset = 0; offset < bytes;) {
+    for (s32 offset = 0, pictures = 0; offset < bytes; ++pictures) {
         const u8* records = decoder.pu8Records + offset;
         H264DecAccessUnit unit;
         error = H264DecDetectAccessUnit(decoder, records, bytes - offset, unit);
@@ -46,7 +46,10 @@ void DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
             H264DecDrain(decoder);
             if (decoder.tOrder.LatchedError() == 0 || unit.tFirst.u8IdrFlag) unit.l32Bytes = bytes - offset;
         }
-        H264DecHandOver(decoder, unit, records, input);
+        if (pictures < kDecMostPicturesOfInput)
+            H264DecHandOver(decoder, unit, records, input);
+        else
+            H264DecRefusePicture(decoder, unit, kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"]);
         offset += unit.l32Bytes;
     }
     if (error == 0) return;

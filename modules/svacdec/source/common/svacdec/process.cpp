@@ -42,10 +42,12 @@ void DecodeInput(SVACDecMTDecoder& decoder, const VidDecInput& input) {
     s32 bytes = 0;
     if (const u32 error = SVACDecConvertInput(input, decoder.pu8InputBuf, bytes)) return SVACDecFail(decoder, error);
     SVACDecAccessUnit unit;
-    for (s32 offset = 0; offset < bytes; offset += unit.l32Bytes) {
+    for (s32 offset = 0, pictures = 0; offset < bytes; offset += unit.l32Bytes) {
         decoder.tOutput.l32DigestMismatch = 0;  // the digest of an input stands behind its last picture
         u32 error = SVACDecDetectAccessUnit(decoder, decoder.pu8InputBuf + offset, bytes - offset, unit);
-        if (unit.u8HasSlice) error = SVACDecHandOver(decoder, unit, input.u32UserValue);
+        if (unit.u8HasSlice)
+            error = ++pictures > kDecMostPicturesOfInput ? kErrors["ERR_VID_SVACDEC_ALLOC_RECPIC"]
+                                                         : SVACDecHandOver(decoder, unit, input.u32UserValue);
         if (error) SVACDecFail(decoder, error);
     }
 }
