@@ -248,6 +248,29 @@ TEST(H264Module, DescribesMacroblocksOnRequest) {
     EXPECT_EQ(99, info[8].s16MvX);
 }
 
+// The store has held a described I picture before.
+TEST(H264Module, DescribesNothingOfOlderPictures) {
+    const StreamParams params = {.framesOnly = false};
+    const Bytes key = WriteParamSets(params) + Frame(params, 10, 0);
+    for (const bool lostField : {true, false}) {
+        H264Decoder decoder(32, 64);
+        VidMbInfo info[8] = {};
+        decoder.output.ptMbInfo = info;
+        decoder.input.u8MbInfo = 1;
+        decoder.Decode(key);
+        decoder.Flush();
+        ASSERT_EQ(kSliceI, info[7].u8SliceType);
+        decoder.input.u8MbInfo = lostField;  // else the host asks only when the picture comes out
+        decoder.Decode(lostField ? WritePicture(params, {.type = 'I', .level = 9, .idr = true, .structure = kTopField})
+                                 : key);
+        decoder.input.u8MbInfo = 1;
+        decoder.Flush();
+        EXPECT_EQ(2u, decoder.pictures.size());
+        EXPECT_EQ(lostField ? kSliceI : 0, info[3].u8SliceType);
+        EXPECT_EQ(0, info[7].u8SliceType) << lostField;
+    }
+}
+
 TEST(H264Module, WritesNoMoreThanTheHostHasRoomFor) {
     const StreamParams large = {.widthInMbs = 4, .heightInMbs = 4}, small = {};
     H264Decoder decoder(64, 64);

@@ -49,6 +49,7 @@ struct H264DecFrameStore {
     u8* pu8ValidMap;  // a bit for each luma sample and its borders, or null
     H264DecMbMotion* ptMotionArray;
     VidMbInfo* ptMbInfo;
+    u8 u8Described;  // the input of this frame asked for ptMbInfo; else that is left from an older one
 
     // Lines done, by field and in lines of the field: the one thing that workers write and read here
     RowProgress atRows[2];

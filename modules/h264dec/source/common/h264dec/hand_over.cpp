@@ -106,7 +106,7 @@ bool IsHalfHeight(const H264DecAccessUnit& unit, const H264DecSliceState& slice)
 
 // What is known about the frame from its first picture.
 void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccessUnit& unit,
-                            const H264DecSubDecoder& sub, u32 userValue, H264DecFrameStore& store) {
+                            const H264DecSubDecoder& sub, const VidDecInput& input, H264DecFrameStore& store) {
     constexpr u8 kPictureTypes[3] = {VID_PICTURE_P, VID_PICTURE_B, VID_PICTURE_I};
     const H264DecSPS& sps = sub.tSps;
     store.u8Waiting = 1;
@@ -117,7 +117,10 @@ void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccess
                                                            : kFrameBorders;
     store.u8PictureType = kPictureTypes[sub.tSlice.tParams.u8SliceType];
     store.s64ValidPixels = 0;
-    store.u32UserValue = userValue;
+    store.u32UserValue = input.u32UserValue;
+    // A lost field, or the lower half of a half picture, describes nothing.
+    store.u8Described = input.u8MbInfo != 0;
+    if (store.u8Described) std::fill_n(store.ptMbInfo, sps.l32Width / 16 * (sps.l32Height / 16), VidMbInfo{});
     store.l32CropLeft = sps.l32CropLeft;
     store.l32CropTop = sps.l32CropTop;
     store.l32CropWidth = sps.CroppedWidth();
@@ -174,7 +177,7 @@ void H264DecRepadFrameStores(H264DecMTDecoder& decoder, H264DecBorders borders) 
 
 // The store that the picture is decoded into: that of its first field, or another one.
 H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSubDecoder& sub,
-                               u32 userValue) {
+                               const VidDecInput& input) {
     const H264DecSliceState& slice = sub.tSlice;
     if (H264DecFrameStore* store = FindFirstField(decoder, slice)) return store;
     if (slice.u8IdrFlag)
@@ -184,7 +187,7 @@ H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUni
     H264DecFrameStore* store = TakeStore(decoder);
     if (!store) return nullptr;
     store->u32PicId = decoder.tDpb.u32LastPicId = std::max(decoder.tDpb.u32LastPicId + 2, 2u);  // wraps past 0
-    H264DecStartFrameStore(decoder, unit, sub, userValue, *store);
+    H264DecStartFrameStore(decoder, unit, sub, input, *store);
     return store;
 }
 
@@ -194,7 +197,7 @@ u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, con
     H264DecDPB& dpb = decoder.tDpb;
     const H264DecSliceState& slice = sub.tSlice;
     const s32 maxFrameNum = 1 << sub.tSps.u8Log2MaxFrameNum;
-    H264DecFrameStore* store = ChooseStore(decoder, unit, sub, input.u32UserValue);
+    H264DecFrameStore* store = ChooseStore(decoder, unit, sub, input);
     if (!store) return kErrors["ERR_VID_H264DEC_SLOW_MEM_DPB_BUF"];
     const bool secondField = store->u8Fields != 0;
     H264DecRepadFrameStores(decoder, store->u8Borders);

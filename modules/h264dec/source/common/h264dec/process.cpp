@@ -71,7 +71,10 @@ void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFr
         // The coded picture may have a row and a column of macroblocks more than the host knows of.
         const s32 coded = store.tGeometry.l32Width / 16 * (store.tGeometry.l32Height / 16);
         const s32 room = (decoder.l32HostWidth + 15) / 16 * ((decoder.l32HostHeight + 15) / 16);
-        std::copy_n(store.ptMbInfo, std::min(coded, room), output.ptMbInfo);
+        if (store.u8Described)
+            std::copy_n(store.ptMbInfo, std::min(coded, room), output.ptMbInfo);
+        else
+            std::fill_n(output.ptMbInfo, std::min(coded, room), VidMbInfo{});
     }
 }
 
