@@ -9,6 +9,11 @@ namespace orv {
 
 using Bytes = std::vector<u8>;
 
+inline Bytes operator+(Bytes a, const Bytes& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
 // Cuts a byte stream into access units, each of which is one input for a decoder.
 std::vector<Bytes> SplitAccessUnits(const Bytes& stream);
 

@@ -100,11 +100,6 @@ Bytes Frame(const StreamParams& params, s32 level, u32 frameNum, char type = 'I'
                                  .activeRefs = 1});
 }
 
-Bytes operator+(Bytes a, const Bytes& b) {
-    a.insert(a.end(), b.begin(), b.end());
-    return a;
-}
-
 TEST(H264Module, HoldsTwoPicturesBackUnlessBaseline) {
     for (const u32 profile : {66u, 77u}) {
         const StreamParams params = {.profile = profile};

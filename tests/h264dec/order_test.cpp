@@ -44,10 +44,7 @@ Told Decode(const std::vector<Bytes>& units, s32 workers) {
 
 // Every picture with its parameter sets
 Bytes Unit(const WrittenPicture& picture, const StreamParams& params = {}) {
-    Bytes unit = WriteParamSets(params);
-    const Bytes slices = WritePicture(params, picture);
-    unit.insert(unit.end(), slices.begin(), slices.end());
-    return unit;
+    return WriteParamSets(params) + WritePicture(params, picture);
 }
 
 Bytes Idr(s32 level, s32 poc = 0, const StreamParams& params = {}) {
@@ -64,9 +61,9 @@ Bytes Broken(u32 frameNum, s32 poc) {
 }
 
 // Ends inside its slice header.
-Bytes CutShort(const Bytes& unit) {
-    constexpr size_t kSliceBytes = 4 + 1 + 1;  // start code, unit header and the first fields
-    return Bytes(unit.begin(), unit.begin() + std::ssize(WriteParamSets({})) + kSliceBytes);
+Bytes CutShort(const Bytes& unit, s32 headerBytes = 1) {
+    constexpr s32 kUnitStart = 4 + 1;  // start code and unit header
+    return Bytes(unit.begin(), unit.begin() + std::ssize(WriteParamSets({})) + kUnitStart + headerBytes);
 }
 
 TEST(H264Order, PicturesAndErrors) {
@@ -78,6 +75,10 @@ TEST(H264Order, PicturesAndErrors) {
         std::optional<size_t> errors;  // a seek drops those that still wait
     } cases[] = {
         {"behind a failed picture", {Idr(1), Broken(1, 2), Intra(2, 2, 4), Intra(3, 3, 6), Idr(4)}, {1, 4}, 3},
+        {"a damaged IDR picture with the next picture in its input",
+         {Idr(1), Broken(1, 2), Intra(2, 2, 4), CutShort(Idr(3), 2) + Intra(5, 1, 2), Idr(4)},
+         {1, 4},
+         3},
         {"failed last picture", {Idr(1), Intra(2, 1, 2), Broken(2, 4)}, {1, 2}, 1},
         {"shown before their IDR picture",
          {Idr(1), Intra(2, 1, 2), Idr(5, 8), Intra(3, 1, 2), Intra(4, 2, 4)},
@@ -121,9 +122,7 @@ TEST(H264Order, AnEndlessInputIsCutOff) {
     Bytes endless = Idr(1, 0, params);
     for (s32 i = 1; i < 1000; ++i) {
         const s32 level = i < kDecMostPicturesOfInput ? 1 : 2;
-        const Bytes picture =
-            WritePicture(params, {.type = 'I', .level = level, .frameNum = i % 16u, .poc = 2 * i % 64});
-        endless.insert(endless.end(), picture.begin(), picture.end());
+        endless = endless + WritePicture(params, {.type = 'I', .level = level, .frameNum = i % 16u, .poc = 2 * i % 64});
     }
     const Bytes follower = Unit({.type = 'I', .level = 2, .frameNum = 1000 % 16, .poc = 2000 % 64}, params);
     for (const s32 workers : kWorkerCounts) {

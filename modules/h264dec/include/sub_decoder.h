@@ -32,9 +32,12 @@ void H264DecDecodePicture(H264DecSubDecoder& sub);
 // Fills the macroblocks from the current one to before `end` from the newest reference, or with grey.
 void H264DecConcealUpTo(H264DecSubDecoder& sub, s32 end);
 
+inline bool H264DecIsIdrSlice(const VidNalRecord& unit) {
+    return (unit.pu8Unit[0] & 31) == 5;
+}
+
 inline bool H264DecIsSlice(const VidNalRecord& unit) {
-    const s32 type = unit.pu8Unit[0] & 31;
-    return type == 1 || type == 5;
+    return (unit.pu8Unit[0] & 31) == 1 || H264DecIsIdrSlice(unit);
 }
 
 inline H264DecBitReader H264DecBitReaderInit(const VidNalRecord& unit) {

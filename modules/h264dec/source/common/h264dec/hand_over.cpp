@@ -65,11 +65,12 @@ void FitBuffer(H264DecMTDecoder& decoder, const H264DecSPS& sps) {
 }
 
 // Reads the first header that is good; the ones before are reported when the picture is decoded.
-u32 ReadFirstHeader(H264DecSubDecoder& sub) {
+// Only its own slices can stand for an IDR picture: another one would end the refusal, yet keep the broken references.
+u32 ReadFirstHeader(H264DecSubDecoder& sub, bool idr) {
     u32 status = 0;
     VidNalWalk walk(sub.pu8Records, sub.l32RecordBytes);
     for (VidNalRecord unit; walk.Next(unit);) {
-        if (!H264DecIsSlice(unit)) continue;
+        if (!(idr ? H264DecIsIdrSlice(unit) : H264DecIsSlice(unit))) continue;
         H264DecBitReader reader = H264DecBitReaderInit(unit);
         status = H264DecDecodeSliceHeader(reader, sub.tSps, sub.tPps, sub.tSlice, sub.tContext.tWeights);
         if (status == 0) break;
@@ -245,7 +246,7 @@ u32 StartPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const
     sub.tPps = unit.tPps;
     sub.pu8Records = records;
     sub.l32RecordBytes = unit.l32Bytes;
-    if (const u32 error = ReadFirstHeader(sub)) return error;
+    if (const u32 error = ReadFirstHeader(sub, unit.tFirst.u8IdrFlag)) return error;
     if (const u32 error = PreparePicture(decoder, unit, input, sub)) return error;
     if (decoder.u8Threading) {
         std::memcpy(sub.pu8Buffer, records, static_cast<size_t>(unit.l32Bytes));
