@@ -1,10 +1,4 @@
-// Intra prediction of H.264, written into the picture. The modes have the availability of the neighbours folded in:
-//
-// 4x4 and 8x8: 0 vertical, 1 horizontal, 2 DC, 3 diagonal down left, 4 diagonal down right, 5 vertical right,
-//              6 horizontal down, 7 vertical left, 8 horizontal up; 9 DC of the left samples, 10 DC of the upper ones,
-//              11 DC 128; 12 and 13 are 3 and 7 without samples above right.
-// 16x16:       0 vertical, 1 horizontal, 2 DC, 3 plane; 4 DC of the left samples, 5 DC of the upper ones, 6 DC 128.
-// Chroma:      0 DC, 1 horizontal, 2 vertical, 3 plane; 4 to 6 as for 16x16.
+// Intra prediction of H.264, written into the picture, by the modes of intra_modes.h.
 //
 // Only the samples that a mode needs are used. Other modes write nothing.
 #pragma once
@@ -12,6 +6,7 @@
 #include <cstring>
 
 #include "common/base/types.h"
+#include "common/h264/intra_modes.h"
 
 namespace orv::h264 {
 namespace {
@@ -65,25 +60,25 @@ void PredictDirectional(s32 mode, u8* dst, ptrdiff_t stride, IntraEdge<N>& edge)
     for (s32 y = 0; y < N; ++y, dst += stride) {
         for (s32 x = 0; x < N; ++x) {
             const s32 right = x - (y >> 1), down = y - (x >> 1), across = 2 * x - y, below = 2 * y - x;
-            const s32 i = mode == 8 ? y + (x >> 1) : x + (y >> 1);
+            const s32 i = mode == intra_block::kHorizontalUp ? y + (x >> 1) : x + (y >> 1);
             switch (mode) {
-                case 3:
+                case intra_block::kDownLeft:
                     dst[x] = Average3(top(x + y), top(x + y + 1), top(x + y + 2));
                     break;
-                case 4:
+                case intra_block::kDownRight:
                     dst[x] = Average3(p[x - y - 1], p[x - y], p[x - y + 1]);
                     break;
-                case 5:
+                case intra_block::kVerticalRight:
                     dst[x] = across < -1 ? Average3(p[across], p[across + 1], p[across + 2])
                              : y & 1     ? Average3(p[right - 1], p[right], p[right + 1])
                                          : Average2(p[right], p[right + 1]);
                     break;
-                case 6:
+                case intra_block::kHorizontalDown:
                     dst[x] = below < -1 ? Average3(p[-below], p[-below - 1], p[-below - 2])
                              : x & 1    ? Average3(p[1 - down], p[-down], p[-down - 1])
                                         : Average2(p[-down], p[-down - 1]);
                     break;
-                case 7:
+                case intra_block::kVerticalLeft:
                     dst[x] = y & 1 ? Average3(top(i), top(i + 1), top(i + 2)) : Average2(top(i), top(i + 1));
                     break;
                 default:
@@ -101,38 +96,44 @@ void PredictFromEdge(s32 mode, u8* dst, ptrdiff_t stride, IntraEdge<N>& edge) {
         left[i] = edge.left(i);
     const u8* const top = &edge.top(0);
     switch (mode) {
-        case 0:
+        case intra_block::kVertical:
             return PredictVertical(dst, stride, N, top);
-        case 1:
+        case intra_block::kHorizontal:
             return PredictHorizontal(dst, stride, N, left);
-        case 2:
+        case intra_block::kDc:
             return FillBlock(dst, stride, N, N, (SumOf(top, N) + SumOf(left, N) + N) / (2 * N));
-        case 9:
+        case intra_block::kDcLeft:
             return FillBlock(dst, stride, N, N, (SumOf(left, N) + N / 2) / N);
-        case 10:
+        case intra_block::kDcTop:
             return FillBlock(dst, stride, N, N, (SumOf(top, N) + N / 2) / N);
-        case 11:
+        case intra_block::kDc128:
             return FillBlock(dst, stride, N, N, 128);
-        case 12:
-            return PredictDirectional(3, dst, stride, edge);
-        case 13:
-            return PredictDirectional(7, dst, stride, edge);
+        case intra_block::kDownLeftNoTopRight:
+            return PredictDirectional(intra_block::kDownLeft, dst, stride, edge);
+        case intra_block::kVerticalLeftNoTopRight:
+            return PredictDirectional(intra_block::kVerticalLeft, dst, stride, edge);
         default:
-            if (mode >= 3 && mode <= 8) PredictDirectional(mode, dst, stride, edge);
+            if (mode >= intra_block::kDownLeft && mode <= intra_block::kHorizontalUp)
+                PredictDirectional(mode, dst, stride, edge);
     }
 }
 
+constexpr bool UsesCorner(s32 mode) {
+    return mode >= intra_block::kDownRight && mode <= intra_block::kHorizontalDown;
+}
 constexpr bool UsesTop(s32 mode) {
-    return mode != 1 && mode != 8 && mode != 9 && mode != 11;
+    using namespace intra_block;
+    return mode != kHorizontal && mode != kHorizontalUp && mode != kDcLeft && mode != kDc128;
 }
 constexpr bool UsesLeft(s32 mode) {
-    return mode == 1 || mode == 2 || (mode >= 4 && mode <= 6) || mode == 8 || mode == 9;
+    using namespace intra_block;
+    return mode == kHorizontal || mode == kDc || UsesCorner(mode) || mode == kHorizontalUp || mode == kDcLeft;
 }
 constexpr bool UsesTopRight(s32 mode) {
-    return mode == 3 || mode == 7;
+    return mode == intra_block::kDownLeft || mode == intra_block::kVerticalLeft;
 }
 
-// `top` holds 4 samples, and 4 more for modes 3 and 7.
+// `top` holds 4 samples, and 4 more for the modes that use those above right.
 inline void PredictIntra4x4(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner) {
     IntraEdge<4> edge = {};
     *edge.corner() = corner;
@@ -168,7 +169,7 @@ inline void PredictIntra8x8(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, 
         for (s32 i = 8; i < 16; ++i)
             edge.left(i) = edge.left(7);
     }
-    if (mode >= 4 && mode <= 6) *edge.corner() = Average3(top[0], corner, left[0]);
+    if (UsesCorner(mode)) *edge.corner() = Average3(top[0], corner, left[0]);
     PredictFromEdge(mode, dst, stride, edge);
 }
 
@@ -192,19 +193,19 @@ void PredictPlane(u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 c
 
 inline void PredictIntra16x16(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner) {
     switch (mode) {
-        case 0:
+        case intra_16x16::kVertical:
             return PredictVertical(dst, stride, 16, top);
-        case 1:
+        case intra_16x16::kHorizontal:
             return PredictHorizontal(dst, stride, 16, left);
-        case 2:
+        case intra_16x16::kDc:
             return FillBlock(dst, stride, 16, 16, (SumOf(top, 16) + SumOf(left, 16) + 16) >> 5);
-        case 3:
+        case intra_16x16::kPlane:
             return PredictPlane<16>(dst, stride, top, left, corner);
-        case 4:
+        case intra_16x16::kDcLeft:
             return FillBlock(dst, stride, 16, 16, (SumOf(left, 16) + 8) >> 4);
-        case 5:
+        case intra_16x16::kDcTop:
             return FillBlock(dst, stride, 16, 16, (SumOf(top, 16) + 8) >> 4);
-        case 6:
+        case intra_16x16::kDc128:
             return FillBlock(dst, stride, 16, 16, 128);
     }
 }
@@ -213,25 +214,25 @@ inline void PredictIntra16x16(s32 mode, u8* dst, ptrdiff_t stride, const u8* top
 inline void PredictIntraChroma(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner) {
     const auto fill = [&](s32 x, s32 y, s32 value) { FillBlock(dst + x + y * stride, stride, 4, 4, value); };
     switch (mode) {
-        case 0:
+        case intra_chroma::kDc:
             fill(0, 0, (SumOf(top, 4) + SumOf(left, 4) + 4) >> 3);
             fill(4, 0, (SumOf(top + 4, 4) + 2) >> 2);
             fill(0, 4, (SumOf(left + 4, 4) + 2) >> 2);
             fill(4, 4, (SumOf(top + 4, 4) + SumOf(left + 4, 4) + 4) >> 3);
             return;
-        case 1:
+        case intra_chroma::kHorizontal:
             return PredictHorizontal(dst, stride, 8, left);
-        case 2:
+        case intra_chroma::kVertical:
             return PredictVertical(dst, stride, 8, top);
-        case 3:
+        case intra_chroma::kPlane:
             return PredictPlane<8>(dst, stride, top, left, corner);
-        case 4:
+        case intra_chroma::kDcLeft:
             FillBlock(dst, stride, 8, 4, (SumOf(left, 4) + 2) >> 2);
             return FillBlock(dst + 4 * stride, stride, 8, 4, (SumOf(left + 4, 4) + 2) >> 2);
-        case 5:
+        case intra_chroma::kDcTop:
             FillBlock(dst, stride, 4, 8, (SumOf(top, 4) + 2) >> 2);
             return FillBlock(dst + 4, stride, 4, 8, (SumOf(top + 4, 4) + 2) >> 2);
-        case 6:
+        case intra_chroma::kDc128:
             return FillBlock(dst, stride, 8, 8, 128);
     }
 }

@@ -1,4 +1,4 @@
-// Intra prediction of H.264 for files with SSE2 or later instructions; modes as in intra_prediction.h.
+// Intra prediction of H.264 for files with SSE2 or later instructions; the counterpart of intra_prediction.h.
 //
 // The directional modes filter all neighbours at once, `Twos` with (a + b + 1) >> 1 and `Threes` with
 // (a + 2b + c + 2) >> 2. Every line of the block is then a window into one row of such values.
@@ -6,6 +6,7 @@
 
 #include <utility>
 
+#include "common/h264/intra_modes.h"
 #include "common/simd/vectors.h"
 
 namespace orv::h264 {
@@ -87,9 +88,9 @@ void PredictDownRight(s32 mode, u8* dst, ptrdiff_t stride, Vector edge, Vector b
     constexpr s32 kHalf = kSize / 2;
     const Vector next = Window<1>(edge, beyond);
     const Vector twos = Twos(edge, next), threes = Threes(edge, next, Window<2>(edge, beyond));
-    if (mode == 4) {
+    if (mode == intra_block::kDownRight) {
         StoreBlock<kSize>(dst, stride, [&](auto y) { return _mm_srli_si128(threes, kSize - 1 - decltype(y)::value); });
-    } else if (mode == 5) {
+    } else if (mode == intra_block::kVerticalRight) {
         // Lines two apart continue each other to the left, there with every second value.
         const Vector low = _mm_set1_epi16(0xFF), zero = _mm_setzero_si128();
         const auto first = [](Vector bytes, s32 count) {
@@ -124,37 +125,37 @@ inline void PredictIntra4x4Simd(s32 mode, u8* dst, ptrdiff_t stride, const u8* t
     const auto sum = [](const u8* samples) { return SumOfBytes(simd::Load4(samples)); };
     const auto leftRow = [&] { return Prolong<4>(simd::Load4(left)); };
     switch (mode) {
-        case 0:
+        case intra_block::kVertical:
             return StoreBlock<4>(dst, stride, [row = simd::Load4(top)](auto) { return row; });
-        case 1:
+        case intra_block::kHorizontal:
             return StoreBlock<4>(dst, stride, [&](auto y) { return Splat(left[y]); });
-        case 2:
+        case intra_block::kDc:
             return StoreFlat<4>(dst, stride, (sum(top) + sum(left) + 4) >> 3);
-        case 3:
-        case 7: {
+        case intra_block::kDownLeft:
+        case intra_block::kVerticalLeft: {
             const Vector row = Prolong<8>(simd::Load8(top));
-            return PredictDownLeft<4>(mode == 7, dst, stride, row, row);
+            return PredictDownLeft<4>(mode == intra_block::kVerticalLeft, dst, stride, row, row);
         }
-        case 4:
-        case 5:
-        case 6: {
+        case intra_block::kDownRight:
+        case intra_block::kVerticalRight:
+        case intra_block::kHorizontalDown: {
             const Vector before = _mm_srli_si128(_mm_slli_si128(Reverse8(simd::Load4(left)), 8), 12);
             const Vector behind = _mm_or_si128(_mm_cvtsi32_si128(corner), _mm_slli_si128(simd::Load4(top), 1));
             return PredictDownRight<4>(mode, dst, stride, _mm_or_si128(before, _mm_slli_si128(behind, 4)),
                                        _mm_setzero_si128());
         }
-        case 8:
+        case intra_block::kHorizontalUp:
             return PredictHorizontalUp<4>(dst, stride, leftRow(), _mm_setzero_si128());
-        case 9:
+        case intra_block::kDcLeft:
             return StoreFlat<4>(dst, stride, (sum(left) + 2) >> 2);
-        case 10:
+        case intra_block::kDcTop:
             return StoreFlat<4>(dst, stride, (sum(top) + 2) >> 2);
-        case 11:
+        case intra_block::kDc128:
             return StoreFlat<4>(dst, stride, 128);
-        case 12:
-        case 13: {
+        case intra_block::kDownLeftNoTopRight:
+        case intra_block::kVerticalLeftNoTopRight: {
             const Vector row = Prolong<4>(simd::Load4(top));
-            return PredictDownLeft<4>(mode == 13, dst, stride, row, row);
+            return PredictDownLeft<4>(mode == intra_block::kVerticalLeftNoTopRight, dst, stride, row, row);
         }
     }
 }
@@ -193,9 +194,9 @@ template <class Edge>
 [[gnu::always_inline]] inline void PredictFromFilteredEdge(s32 mode, u8* dst, ptrdiff_t stride, const Edge& edge) {
     const auto sum = [](Vector row) { return _mm_cvtsi128_si32(_mm_sad_epu8(row, _mm_setzero_si128())); };
     switch (mode) {
-        case 0:
+        case intra_block::kVertical:
             return StoreBlock<8>(dst, stride, [row = edge.Top()](auto) { return row; });
-        case 1: {
+        case intra_block::kHorizontal: {
             const Vector row = edge.Left(), pairs = _mm_unpacklo_epi8(row, row);
             const Vector upper = _mm_unpacklo_epi16(pairs, pairs), lower = _mm_unpackhi_epi16(pairs, pairs);
             return StoreBlock<8>(dst, stride, [&](auto y) {
@@ -203,33 +204,35 @@ template <class Edge>
                 return _mm_shuffle_epi32(kY < 4 ? upper : lower, 0x55 * (kY % 4));
             });
         }
-        case 2:
+        case intra_block::kDc:
             return StoreFlat<8>(dst, stride, (sum(edge.Top()) + sum(edge.Left()) + 8) >> 4);
-        case 3:
-        case 7:
-        case 12:
-        case 13: {
+        case intra_block::kDownLeft:
+        case intra_block::kVerticalLeft:
+        case intra_block::kDownLeftNoTopRight:
+        case intra_block::kVerticalLeftNoTopRight: {
             const Vector row = edge.Top();
             const Vector last = _mm_srli_si128(row, 15);
-            return PredictDownLeft<8>(mode == 7 || mode == 13, dst, stride, row, _mm_unpacklo_epi8(last, last));
+            return PredictDownLeft<8>(
+                mode == intra_block::kVerticalLeft || mode == intra_block::kVerticalLeftNoTopRight, dst, stride, row,
+                _mm_unpacklo_epi8(last, last));
         }
-        case 4:
-        case 5:
-        case 6: {
+        case intra_block::kDownRight:
+        case intra_block::kVerticalRight:
+        case intra_block::kHorizontalDown: {
             const Vector upper = edge.Top();
             const Vector behind = _mm_or_si128(_mm_slli_si128(upper, 1), _mm_cvtsi32_si128(edge.Corner()));
             return PredictDownRight<8>(mode, dst, stride, _mm_unpacklo_epi64(Reverse8(edge.Left()), behind),
                                        _mm_srli_si128(behind, 8));
         }
-        case 8: {
+        case intra_block::kHorizontalUp: {
             const Vector row = Prolong<8>(edge.Left());
             return PredictHorizontalUp<8>(dst, stride, row, _mm_shuffle_epi32(row, 0xFF));
         }
-        case 9:
+        case intra_block::kDcLeft:
             return StoreFlat<8>(dst, stride, (sum(edge.Left()) + 4) >> 3);
-        case 10:
+        case intra_block::kDcTop:
             return StoreFlat<8>(dst, stride, (sum(edge.Top()) + 4) >> 3);
-        case 11:
+        case intra_block::kDc128:
             return StoreFlat<8>(dst, stride, 128);
     }
 }
@@ -274,19 +277,19 @@ void PredictPlaneSimd(u8* dst, ptrdiff_t stride, const u8* top, const u8* left, 
 inline void PredictIntra16x16Simd(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner) {
     const auto sum = [](const u8* samples) { return SumOfBytes(simd::Load16(samples)); };
     switch (mode) {
-        case 0:
+        case intra_16x16::kVertical:
             return StoreBlock<16>(dst, stride, [row = simd::Load16(top)](auto) { return row; });
-        case 1:
+        case intra_16x16::kHorizontal:
             return StoreBlock<16>(dst, stride, [&](auto y) { return Splat(left[y]); });
-        case 2:
+        case intra_16x16::kDc:
             return StoreFlat<16>(dst, stride, (sum(top) + sum(left) + 16) >> 5);
-        case 3:
+        case intra_16x16::kPlane:
             return PredictPlaneSimd<16>(dst, stride, top, left, corner);
-        case 4:
+        case intra_16x16::kDcLeft:
             return StoreFlat<16>(dst, stride, (sum(left) + 8) >> 4);
-        case 5:
+        case intra_16x16::kDcTop:
             return StoreFlat<16>(dst, stride, (sum(top) + 8) >> 4);
-        case 6:
+        case intra_16x16::kDc128:
             return StoreFlat<16>(dst, stride, 128);
     }
 }
@@ -299,25 +302,25 @@ inline void PredictIntraChromaSimd(s32 mode, u8* dst, ptrdiff_t stride, const u8
         StoreBlock<8>(dst, stride, [&](auto y) { return y < 4 ? upper : lower; });
     };
     switch (mode) {
-        case 0: {
+        case intra_chroma::kDc: {
             const s32 top0 = sum(top), top1 = sum(top + 4), left0 = sum(left), left1 = sum(left + 4);
             return quarters((top0 + left0 + 4) >> 3, (top1 + 2) >> 2, (left1 + 2) >> 2, (top1 + left1 + 4) >> 3);
         }
-        case 1:
+        case intra_chroma::kHorizontal:
             return StoreBlock<8>(dst, stride, [&](auto y) { return Splat(left[y]); });
-        case 2:
+        case intra_chroma::kVertical:
             return StoreBlock<8>(dst, stride, [row = simd::Load8(top)](auto) { return row; });
-        case 3:
+        case intra_chroma::kPlane:
             return PredictPlaneSimd<8>(dst, stride, top, left, corner);
-        case 4: {
+        case intra_chroma::kDcLeft: {
             const s32 upper = (sum(left) + 2) >> 2, lower = (sum(left + 4) + 2) >> 2;
             return quarters(upper, upper, lower, lower);
         }
-        case 5: {
+        case intra_chroma::kDcTop: {
             const s32 first = (sum(top) + 2) >> 2, second = (sum(top + 4) + 2) >> 2;
             return quarters(first, second, first, second);
         }
-        case 6:
+        case intra_chroma::kDc128:
             return StoreFlat<8>(dst, stride, 128);
     }
 }

@@ -1,6 +1,7 @@
 // From the levels of an H.265 block to its samples. Levels and coefficients lie row after row.
 #pragma once
 
+#include "common/base/arithmetic.h"
 #include "common/h265/tables.h"
 #include "common/h265/transform_matrices.h"
 
@@ -22,7 +23,7 @@ constexpr s32 kColumnPassShift = 7, kRowPassShift = 12;
 namespace {  // the including file may be compiled for another processor
 
 inline s16 ScaleToWord(s32 value, s32 shift) {
-    return static_cast<s16>(Clip3(-32768, 32767, (value + (1 << (shift - 1))) >> shift));
+    return ClipS16((value + (1 << (shift - 1))) >> shift);
 }
 
 inline void Dequantise(s16* coefficients, const s16* levels, s32 log2Size, s32 qp) {

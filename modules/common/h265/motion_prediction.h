@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "common/base/arithmetic.h"
 #include "common/base/types.h"
 
 namespace orv::h265 {
@@ -62,7 +63,7 @@ inline Mv ScaleMv(Mv mv, s32 from, s32 to) {
     const s32 factor = Clip3(-4096, 4095, (tb * ((16384 + std::abs(td) / 2) / td) + 32) >> 6);
     const auto scale = [factor](s32 value) {
         const s32 product = factor * value;
-        return static_cast<s16>(Clip3(-32768, 32767, (product + 127 + (product < 0)) >> 8));
+        return ClipS16((product + 127 + (product < 0)) >> 8);
     };
     return {scale(mv.x), scale(mv.y)};
 }

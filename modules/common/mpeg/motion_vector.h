@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/base/arithmetic.h"
 #include "common/mpeg/syntax_reader.h"
 
 namespace orv::mpeg {
@@ -15,11 +16,15 @@ constexpr MotionVector VectorOf(s32 x, s32 y) {
     return {static_cast<s16>(x), static_cast<s16>(y)};
 }
 
-constexpr s32 Median(s32 a, s32 b, s32 c) {
-    return std::max(std::min(a, b), std::min(std::max(a, b), c));
+// A chroma component from the sum of four luma components, which counts sixteenths of a chroma sample. For four equal
+// ones this is the rule of a single vector.
+constexpr s32 ChromaOfFour(s32 sum) {
+    constexpr u8 kRounding[16] = {0, 0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1};
+    return (sum >> 3) + kRounding[sum & 15];
 }
+
 constexpr MotionVector Median(MotionVector a, MotionVector b, MotionVector c) {
-    return VectorOf(Median(a.x, b.x, c.x), Median(a.y, b.y, c.y));
+    return VectorOf(MedianOfThree<s32>(a.x, b.x, c.x), MedianOfThree<s32>(a.y, b.y, c.y));
 }
 
 // Components wrap around like signed numbers of so many bits.

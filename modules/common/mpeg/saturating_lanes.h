@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "common/base/arithmetic.h"
 #include "common/base/types.h"
 
 namespace orv::mpeg {
@@ -12,14 +13,14 @@ using Lanes = std::array<s16, 4>;
 constexpr Lanes Mp4DecAddSat16x4_c(const Lanes& a, const Lanes& b) {
     Lanes sums = {};
     for (size_t k = 0; k < sums.size(); ++k)
-        sums[k] = static_cast<s16>(Clip3<s32>(INT16_MIN, INT16_MAX, a[k] + b[k]));
+        sums[k] = ClipS16(a[k] + b[k]);
     return sums;
 }
 
 constexpr Lanes Mp4DecSubSat16x4_c(const Lanes& a, const Lanes& b) {
     Lanes differences = {};
     for (size_t k = 0; k < differences.size(); ++k)
-        differences[k] = static_cast<s16>(Clip3<s32>(INT16_MIN, INT16_MAX, a[k] - b[k]));
+        differences[k] = ClipS16(a[k] - b[k]);
     return differences;
 }
 

@@ -15,9 +15,10 @@ void Pacing::Start(const RateLimits& asked, s32 codedPixels, s32 referencePixels
 
 LastSecond Pacing::MeasureLastSecond() const {
     const PictureHistory::Summary second = history.Summarise(frameRate, limits.maxQp - 4);
-    return {.hasRoom = !second.gettingCoarser && frameRate < HighestFrameRate() &&
-                       second.bits<bitRate, .overloaded = 100 * second.bits> overloadThreshold &&
-                       frameRate > std::max(limits.lowerFrameRate, 1),
+    const bool belowRate = second.bits < bitRate;
+    const bool aboveThreshold = 100 * second.bits > overloadThreshold;
+    return {.hasRoom = !second.gettingCoarser && frameRate < HighestFrameRate() && belowRate,
+            .overloaded = aboveThreshold && frameRate > std::max(limits.lowerFrameRate, 1),
             .peakPercent = 100 * second.largest / bitRate,
             .excessPercent = 100 * (second.bits - bitRate) / bitRate};
 }

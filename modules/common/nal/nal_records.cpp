@@ -5,6 +5,10 @@
 namespace orv {
 namespace {
 
+constexpr s32 kStartCodeBytes = 3;
+constexpr s32 kLengthBytes = 3;  // in front of each record
+constexpr u8 kPreventionByte = 3;
+
 // The next place where two zero bytes are followed by a byte of at most `third`, or the end.
 const u8* FindZeros(const u8* data, const u8* end, u8 third) {
     while (end - data >= 3) {
@@ -31,22 +35,22 @@ class RecordWriter {
     // Takes one unit and returns the place of the zeros that end it.
     const u8* Unit(const u8* data, const u8* end) {
         u8* const record = write_;
-        write_ += 3;
+        write_ += kLengthBytes;
         for (;;) {
-            const u8* zeros = FindZeros(data, end, 3);
+            const u8* zeros = FindZeros(data, end, kPreventionByte);
             const bool prevention = zeros != end && zeros[2] >= 2;
             const u8* stop = prevention ? zeros + 2 : zeros;
             std::memcpy(write_, data, static_cast<size_t>(stop - data));
             write_ += stop - data;
             data = stop;
             if (!prevention) break;
-            if (*data == 3) {
+            if (*data == kPreventionByte) {
                 ++data;
                 NoteRemoval();
             }
         }
         const s64 length = write_ - record;
-        if (length == 3) {
+        if (length == kLengthBytes) {  // an empty unit
             write_ = record;
         } else {
             record[0] = static_cast<u8>(length >> 16);
@@ -59,7 +63,7 @@ class RecordWriter {
     // Takes the units behind the start codes.
     void Stream(const u8* data, const u8* end) {
         while ((data = FindStartCode(data, end)) != end)
-            data = Unit(data + 3, end);
+            data = Unit(data + kStartCodeBytes, end);
     }
 
     s32 Bytes() const { return static_cast<s32>(write_ - begin_); }
@@ -90,7 +94,7 @@ s32 VidPacketLength(const u8* input, s32 index) {
 }
 
 s32 VidUnpackInput(const u8* input, s64 bytes, u8* records, VidNalRemovals* removals) {
-    if (bytes >= 1 << 24) return 0;
+    if (bytes >= 1 << (8 * kLengthBytes)) return 0;  // a record could not tell its length
     const u8* const end = input + bytes;
     RecordWriter writer(records, removals);
     if (VidIsByteStream(input, bytes)) {

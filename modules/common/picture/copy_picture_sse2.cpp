@@ -1,3 +1,4 @@
+// Copies a 4:2:0 picture with SSE2.
 #include "common/base/copy_plane.h"
 #include "common/picture/copy_picture.h"
 #include "common/simd/vectors.h"

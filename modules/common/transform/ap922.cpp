@@ -1,11 +1,9 @@
 #include "common/transform/ap922.h"
 
+#include "common/base/arithmetic.h"
+
 namespace orv {
 namespace {
-
-s16 Saturate(s32 value) {
-    return static_cast<s16>(Clip3(-32768, 32767, value));
-}
 
 s16 MulHigh(s16 a, s16 b) {
     return static_cast<s16>(a * b >> 16);
@@ -14,8 +12,8 @@ s16 MulHigh(s16 a, s16 b) {
 // A 16-bit number that saturates in every sum.
 struct Lane {
     s16 value;
-    Lane operator+(Lane other) const { return {Saturate(value + other.value)}; }
-    Lane operator-(Lane other) const { return {Saturate(value - other.value)}; }
+    Lane operator+(Lane other) const { return {ClipS16(value + other.value)}; }
+    Lane operator-(Lane other) const { return {ClipS16(value - other.value)}; }
     Lane Times(s16 factor) const { return {MulHigh(value, factor)}; }
     Lane operator|(s16 bits) const { return {static_cast<s16>(value | bits)}; }
     Lane operator<<(s32 bits) const { return {static_cast<s16>(value * (1 << bits))}; }
@@ -35,8 +33,8 @@ void InverseRow(s16* row, const Ap922Factors& f, s32 rounder) {
                       Dot(odd, f.c5, -f.c1, f.c7, f.c3), Dot(odd, f.c7, -f.c5, f.c3, -f.c1)};
     for (s32 k = 0; k < 4; ++k) {
         const u32 sum = a[k] + static_cast<u32>(rounder);
-        row[k] = Saturate(static_cast<s32>(sum + b[k]) >> kAp922InverseShift);
-        row[7 - k] = Saturate(static_cast<s32>(sum - b[k]) >> kAp922InverseShift);
+        row[k] = ClipS16(static_cast<s32>(sum + b[k]) >> kAp922InverseShift);
+        row[7 - k] = ClipS16(static_cast<s32>(sum - b[k]) >> kAp922InverseShift);
     }
 }
 
@@ -91,7 +89,7 @@ void ForwardRow(s16* row, const Ap922Factors& f, const s16* rounders) {
                             Dot(sum, f.c4, -f.c4, -f.c4, f.c4), Dot(difference, f.c5, -f.c1, f.c7, f.c3),
                             Dot(sum, f.c6, -f.c2, f.c2, -f.c6), Dot(difference, f.c7, -f.c5, f.c3, -f.c1)};
     for (s32 k = 0; k < 8; ++k)
-        row[k] = static_cast<s16>((Lane{Saturate(static_cast<s32>(results[k]) >> 16)} + Lane{rounders[k]}).value >> 4);
+        row[k] = static_cast<s16>((Lane{ClipS16(static_cast<s32>(results[k]) >> 16)} + Lane{rounders[k]}).value >> 4);
 }
 
 }  // namespace

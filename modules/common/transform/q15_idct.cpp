@@ -1,11 +1,9 @@
 #include "common/transform/q15_idct.h"
 
+#include "common/base/arithmetic.h"
+
 namespace orv {
 namespace {
-
-s16 Saturate(s32 value) {
-    return static_cast<s16>(Clip3(-32768, 32767, value));
-}
 
 // What to add before a shift so that it rounds ties to the even number.
 u32 Rounder(u32 value, s32 shift) {
@@ -17,7 +15,7 @@ s16 RoundedDot(const s16* x, s32 step, const s16 (&factors)[4], s32 shift) {
     u32 sum = 0;
     for (s32 i = 0; i < 4; ++i)
         sum += static_cast<u32>(x[i * step] * factors[i]);
-    return Saturate(static_cast<s32>(sum + Rounder(sum, shift)) >> shift);
+    return ClipS16(static_cast<s32>(sum + Rounder(sum, shift)) >> shift);
 }
 
 void Transform(s16* line, s32 step, s32 shift) {
@@ -27,8 +25,8 @@ void Transform(s16* line, s32 step, s32 shift) {
         odd[k] = RoundedDot(line + step, 2 * step, kQ15Odd[k], shift);
     }
     for (s32 k = 0; k < 4; ++k) {
-        line[k * step] = Saturate(even[k] + odd[k]);
-        line[(7 - k) * step] = Saturate(even[k] - odd[k]);
+        line[k * step] = ClipS16(even[k] + odd[k]);
+        line[(7 - k) * step] = ClipS16(even[k] - odd[k]);
     }
 }
 
@@ -41,7 +39,7 @@ void InverseDctQ15_c(s16* block) {
         Transform(block + column, 8, kQ15ColumnShift);
     for (s32 i = 0; i < 64; ++i) {
         const s32 rounder = static_cast<s32>(Rounder(static_cast<u32>(block[i]), kQ15SampleShift));
-        block[i] = static_cast<s16>(Saturate(block[i] + rounder) >> kQ15SampleShift);
+        block[i] = static_cast<s16>(ClipS16(block[i] + rounder) >> kQ15SampleShift);
     }
 }
 

@@ -50,12 +50,8 @@ constexpr s8 H264DEC_REF_UNAVAILABLE = -2;  // in caches only: outside the pictu
 // Bits of u8MbAvail and of H264DecMBInfo::u8NbAvail.
 enum H264DecNeighbour : u8 { kNbLeft = 1, kNbTop = 2, kNbTopRight = 4, kNbTopLeft = 8, kNbAll = 15 };
 
-// Intra prediction modes with the availability of the neighbours folded in; they read only samples that exist.
-// Intra 4x4 and 8x8: 0 vertical, 1 horizontal, 2 DC, 3 diagonal down left, 4 diagonal down right, 5 vertical right,
-// 6 horizontal down, 7 vertical left, 8 horizontal up; 9 DC of the left samples, 10 DC of the upper samples, 11 DC 128,
-// 12 and 13 are 3 and 7 with the last upper sample in place of those above right.
-// Intra 16x16: 0 vertical, 1 horizontal, 2 DC, 3 plane; 4 DC left only, 5 DC top only, 6 DC 128.
-// Chroma:      0 DC, 1 horizontal, 2 vertical, 3 plane; 4 DC left only, 5 DC top only, 6 DC 128.
+// Modes of common/h264/intra_modes.h, with the availability of the neighbours folded in: they read only samples that
+// exist.
 struct H264DecIntraModes {
     u8 au8IntraKernelMode[16];  // of each 4x4 block; an 8x8 block repeats its mode four times
     u8 u8Intra16x16KernelMode;

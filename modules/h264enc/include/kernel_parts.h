@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/h264/intra_modes.h"
 #include "common/h264/macroblock_edges.h"
 #include "common/h264/macroblock_tables.h"
 #include "h264enc/include/kernels.h"
@@ -41,9 +42,10 @@ inline void FindTrailingOnes(H264EncResidualBlock& block) {
 
 // The number that the shared predictors give a mode.
 constexpr s32 SharedIntraMode(IntraMode mode, bool topRight = true) {
-    if (mode == kDcTop || mode == kDcLeft) return kDcTop + kDcLeft - mode;
-    if (!topRight && mode == kDownLeft) return 12;
-    return !topRight && mode == kVerticalLeft ? 13 : mode;
+    if (mode == kDcTop || mode == kDcLeft) return kDcTop + kDcLeft - mode;  // they have these two swapped
+    if (!topRight && mode == kDownLeft) return h264::intra_block::kDownLeftNoTopRight;
+    if (!topRight && mode == kVerticalLeft) return h264::intra_block::kVerticalLeftNoTopRight;
+    return mode;
 }
 
 template <s32 kCount>

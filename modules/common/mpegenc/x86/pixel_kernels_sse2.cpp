@@ -1,3 +1,4 @@
+// Block differences and half-sample averages of the MPEG encoders with SSE2.
 #include "common/mpeg/half_sample_simd.h"
 #include "common/mpegenc/pixel_kernels.h"
 #include "common/pixels/sad_simd.h"

@@ -19,11 +19,13 @@ constexpr u32 kInterErrors[] = {0, kErrors["ERR_VID_H263DEC_INTER_BLOCK_INVALID_
 
 // Last, run and a level of 8 bits. With Annex T a level of -128 announces one of 11 bits, the low five first.
 bool ReadEscape(BitReader& reader, bool extended, mpeg::RunLevel& escaped) {
-    const u32 bits = reader.Held(1 + 6 + 8);
-    reader.Skip(1 + 6 + 8);
+    constexpr u32 kBits = 1 + 6 + 8;  // last, run, level
+    constexpr s32 kExtendedLevelFollows = -128;
+    const u32 bits = reader.Held(kBits);
+    reader.Skip(kBits);
     escaped = {(bits >> 14) != 0, static_cast<s32>(bits >> 8 & 63), static_cast<s8>(bits)};
-    if (escaped.level != -128) return true;
-    const u32 rotated = reader.Held(11);
+    if (escaped.level != kExtendedLevelFollows) return true;
+    const u32 rotated = reader.Held(11);  // the level's five low bits, then its six high ones
     reader.Skip(11);
     escaped.level = (static_cast<s32>(rotated << 26) >> 21) | static_cast<s32>(rotated >> 6);
     return extended;
@@ -45,7 +47,7 @@ TcoefResult ReadBlock(BitReader& reader, s32 first, mpeg::LevelScale scale, bool
         s16* const block = decoder.coefficients[index];
         mpeg::ClearBlock(block);
         const u32 dc = reader.Bits(8);
-        block[0] = static_cast<s16>(8 * (dc == 255 ? 128 : dc));
+        block[0] = static_cast<s16>(8 * (dc == 255 ? 128 : dc));  // 128 is sent as 255
         if (mpeg::IsCoded(cbp, index))
             result = ReadBlock(reader, 1, mpeg::H263Scale(BlockQuant(decoder, index)),
                                decoder.header.modifiedQuantisation, block);

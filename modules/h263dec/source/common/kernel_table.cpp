@@ -1,3 +1,4 @@
+// Chooses the decoder's kernels for the processor.
 #include "common/mpeg/block_store.h"
 #include "common/mpeg/dequantise.h"
 #include "common/transform/chen_wang.h"

@@ -1,4 +1,5 @@
 // The syntax of pictures, GOBs, macroblocks and blocks.
+#include "common/mpeg/syntax_reader.h"
 #include "common/mpegenc/events.h"
 #include "h263enc/include/encoder.h"
 #include "h263enc/include/kernels.h"
@@ -102,16 +103,17 @@ void WriteMacroblock(BitWriter& writer, H263EncMbRecord& mb, bool key) {
     for (s32 block = 0; block < 6; ++block) {
         if (mb.intra)
             H263EncDspTable.CodeCoeffIntra(writer, mb.levels[block]);
-        else if (mb.pattern >> (5 - block) & 1)
+        else if (mpeg::IsCoded(mb.pattern, block))
             H263EncDspTable.H263CodeCoeffInter(writer, mb.levels[block]);
     }
 }
 
 void WriteBlockEvents(const s16* levels, u64 scanMask, bool intra, BitWriter& stream) {
-    if (intra) stream.Bits(levels[0] == 128 ? 255 : static_cast<u32>(levels[0]), 8);
+    if (intra) stream.Bits(levels[0] == 128 ? 255 : static_cast<u32>(levels[0]), 8);  // 128 is sent as 255
     PutEvents(stream, levels, scanMask, intra, [](BitWriter& writer, u32 last, u32 run, s32 level) {
-        if (!kCodesByLast[last].Write(writer, run, level))
-            writer.Bits(((mpeg::kTcoefEscape.bits << 1 | last) << 6 | run) << 8 | static_cast<u8>(level), 22);
+        if (kCodesByLast[last].Write(writer, run, level)) return;
+        const u32 head = (mpeg::kTcoefEscape.bits << 1 | last) << 6 | run;
+        writer.Bits(head << 8 | static_cast<u8>(level), 7 + 1 + 6 + 8);  // escape, last, run, level
     });
 }
 

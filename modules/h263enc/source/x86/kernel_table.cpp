@@ -1,3 +1,4 @@
+// Chooses the encoder's kernels for the processor.
 #include "common/transform/ap922.h"
 #include "common/transform/chen_wang.h"
 #include "common/transform/forward_dct.h"

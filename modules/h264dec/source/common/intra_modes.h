@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "common/h264/intra_modes.h"
 #include "h264dec/source/common/motion_prediction.h"
 
 namespace orv::h264dec {
@@ -53,39 +54,46 @@ inline constexpr auto kBlockNeighbours = [] {
     return table;
 }();
 
+constexpr u8 kNbBothSides = kNbLeft | kNbTop;
+constexpr u8 kNbSidesAndCorner = kNbBothSides | kNbTopLeft;
+
 // Kernel mode of a coded Intra 4x4 or 8x8 mode, by the samples around the block.
 inline constexpr auto kBlockKernelMode = [] {
-    constexpr u8 kNeeded[9] = {kNbTop, kNbLeft, 0, kNbTop, 11, 11, 11, kNbTop, kNbLeft};  // 11: left, top and top left
+    using namespace h264::intra_block;
+    constexpr u8 kNeeded[9] = {kNbTop, kNbLeft, 0, kNbTop, kNbSidesAndCorner, kNbSidesAndCorner, kNbSidesAndCorner,
+                               kNbTop, kNbLeft};
     std::array<std::array<u8, 9>, 16> table{};
     for (u32 avail = 0; avail < 16; ++avail) {
         for (u32 mode = 0; mode < 9; ++mode) {
             u32 kernel = mode;
             if ((avail & kNeeded[mode]) != kNeeded[mode])
                 kernel = kMissingSamples;
-            else if (mode == 2)
-                kernel = std::array<u32, 4>{11, 9, 10, 2}[avail & 3];
-            else if (mode == 3 && !(avail & kNbTopRight))
-                kernel = 12;
-            else if (mode == 7 && !(avail & kNbTopRight))
-                kernel = 13;
+            else if (mode == kDc)
+                kernel = std::array<u32, 4>{kDc128, kDcLeft, kDcTop, kDc}[avail & kNbBothSides];
+            else if (mode == kDownLeft && !(avail & kNbTopRight))
+                kernel = kDownLeftNoTopRight;
+            else if (mode == kVerticalLeft && !(avail & kNbTopRight))
+                kernel = kVerticalLeftNoTopRight;
             table[avail][mode] = static_cast<u8>(kernel);
         }
     }
     return table;
 }();
 
-// Intra 16x16 modes: 0 vertical, 1 horizontal, 2 DC, 3 plane.
+// The same for an Intra 16x16 mode, by the samples around the macroblock.
 constexpr u8 MapIntra16x16Mode(u32 avail, u32 mode) {
-    constexpr u8 kNeeded[4] = {kNbTop, kNbLeft, 0, 11};
+    using namespace h264::intra_16x16;
+    constexpr u8 kNeeded[4] = {kNbTop, kNbLeft, 0, kNbSidesAndCorner};
     if ((avail & kNeeded[mode]) != kNeeded[mode]) return kMissingSamples;
-    return static_cast<u8>(mode == 2 ? std::array<u32, 4>{6, 4, 5, 2}[avail & 3] : mode);
+    return static_cast<u8>(mode == kDc ? std::array<u32, 4>{kDc128, kDcLeft, kDcTop, kDc}[avail & kNbBothSides] : mode);
 }
 
-// intra_chroma_pred_mode: 0 DC, 1 horizontal, 2 vertical, 3 plane.
+// The same for intra_chroma_pred_mode.
 constexpr u8 H264DecMapIntraPredMode(u32 avail, u32 mode) {
-    constexpr u8 kNeeded[4] = {0, kNbLeft, kNbTop, 11};
+    using namespace h264::intra_chroma;
+    constexpr u8 kNeeded[4] = {0, kNbLeft, kNbTop, kNbSidesAndCorner};
     if ((avail & kNeeded[mode]) != kNeeded[mode]) return kMissingSamples;
-    return static_cast<u8>(mode == 0 ? std::array<u32, 4>{6, 4, 5, 0}[avail & 3] : mode);
+    return static_cast<u8>(mode == kDc ? std::array<u32, 4>{kDc128, kDcLeft, kDcTop, kDc}[avail & kNbBothSides] : mode);
 }
 
 }  // namespace orv::h264dec

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "common/base/arithmetic.h"
 #include "common/h264/motion_compensation.h"
 #include "common/pixels/sad.h"
 #include "h264enc/include/portable_kernels.h"
@@ -48,7 +49,7 @@ TransformedBlock TransformDifference(Block cur, Block ref, s32 x, s32 y) {
 }
 
 s32 GetMedian_c(s32 a, s32 b, s32 c) {
-    return std::max(std::min(a, b), std::min(std::max(a, b), c));
+    return MedianOfThree(a, b, c);
 }
 
 }  // namespace

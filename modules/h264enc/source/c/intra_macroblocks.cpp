@@ -3,12 +3,6 @@
 #include "h264enc/include/portable_kernels.h"
 
 namespace orv::h264enc {
-namespace {
-
-// The shared predictors' DC modes with neighbours missing.
-constexpr s32 kDcFromLeft = 4, kDcFromTop = 5;
-
-}  // namespace
 
 void H264IntraPredict16x16Vert_c(u8* dst, ptrdiff_t stride, const u8* top) {
     h264::PredictVertical(dst, stride, 16, top);
@@ -19,15 +13,15 @@ void H264IntraPredict16x16Horz_c(u8* dst, ptrdiff_t stride, const u8* left) {
 }
 
 void H264IntraPredict16x16DC_c(u8* dst, ptrdiff_t stride, const u8* top, const u8* left) {
-    h264::PredictIntra16x16(kDc16, dst, stride, top, left, 0);
+    h264::PredictIntra16x16(h264::intra_16x16::kDc, dst, stride, top, left, 0);
 }
 
 void H264IntraPredict16x16DCTop_c(u8* dst, ptrdiff_t stride, const u8* top) {
-    h264::PredictIntra16x16(kDcFromTop, dst, stride, top, nullptr, 0);
+    h264::PredictIntra16x16(h264::intra_16x16::kDcTop, dst, stride, top, nullptr, 0);
 }
 
 void H264IntraPredict16x16DCLeft_c(u8* dst, ptrdiff_t stride, const u8* left) {
-    h264::PredictIntra16x16(kDcFromLeft, dst, stride, nullptr, left, 0);
+    h264::PredictIntra16x16(h264::intra_16x16::kDcLeft, dst, stride, nullptr, left, 0);
 }
 
 void H264IntraPredict16x16DC128_c(u8* dst, ptrdiff_t stride) {
@@ -47,15 +41,15 @@ void H264IntraPredict8x8Horz_c(u8* dst, ptrdiff_t stride, const u8* left) {
 }
 
 void H264IntraPredict8x8DC_c(u8* dst, ptrdiff_t stride, const u8* top, const u8* left) {
-    h264::PredictIntraChroma(kChromaDc, dst, stride, top, left, 0);
+    h264::PredictIntraChroma(h264::intra_chroma::kDc, dst, stride, top, left, 0);
 }
 
 void H264IntraPredict8x8DCTop_c(u8* dst, ptrdiff_t stride, const u8* top) {
-    h264::PredictIntraChroma(kDcFromTop, dst, stride, top, nullptr, 0);
+    h264::PredictIntraChroma(h264::intra_chroma::kDcTop, dst, stride, top, nullptr, 0);
 }
 
 void H264IntraPredict8x8DCLeft_c(u8* dst, ptrdiff_t stride, const u8* left) {
-    h264::PredictIntraChroma(kDcFromLeft, dst, stride, nullptr, left, 0);
+    h264::PredictIntraChroma(h264::intra_chroma::kDcLeft, dst, stride, nullptr, left, 0);
 }
 
 void H264IntraPredict8x8DC128_c(u8* dst, ptrdiff_t stride) {

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "common/base/arithmetic.h"
 #include "h264enc/include/portable_kernels.h"
 
 namespace orv::h264enc {
@@ -67,7 +68,7 @@ void H264Dequant8x8_c(const s16* levels, s16* out, const Quantiser4x4& quantiser
 
 void H264Dequant8x8I8_c(const s16* levels, s16* out, const Quantiser8x8& quantiser) {
     for (s32 i = 0; i < 64; ++i)
-        out[i] = static_cast<s16>(Clip3(INT16_MIN, INT16_MAX, (levels[i] * quantiser.step[i] + 2) >> 2));
+        out[i] = ClipS16((levels[i] * quantiser.step[i] + 2) >> 2);
 }
 
 void H264DCDequant2x2_c(const s16* levels, s16* out, const Quantiser4x4& quantiser) {

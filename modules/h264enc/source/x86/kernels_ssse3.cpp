@@ -1,3 +1,4 @@
+// The entries of the kernel table that have an SSSE3 form.
 #include "h264enc/source/x86/install_simd.h"
 
 namespace orv::h264enc {

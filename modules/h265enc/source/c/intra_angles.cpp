@@ -1,3 +1,4 @@
+// The angular intra predictions of a block of 16x16, in plain C++.
 #include "h265enc/include/intra_forms.h"
 #include "h265enc/include/kernel_forms.h"
 

@@ -1,3 +1,4 @@
+// Chooses the encoder's kernels for the processor.
 #include "h265enc/include/intra_forms.h"
 #include "h265enc/include/kernel_forms.h"
 #include "runtime/include/cpu_features.h"

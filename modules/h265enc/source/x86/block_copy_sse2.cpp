@@ -1,3 +1,4 @@
+// Saves blocks of samples and fills blocks of motion vectors, with SSE2.
 #include "common/simd/vectors.h"
 #include "h265enc/include/kernel_forms.h"
 

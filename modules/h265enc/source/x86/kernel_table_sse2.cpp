@@ -1,3 +1,4 @@
+// The entries of the kernel table that have an SSE or SSE2 form.
 #include "common/h265/edge_filters_simd.h"
 #include "common/h265/interpolation_simd.h"
 #include "common/h265/intra_prediction_simd.h"

@@ -1,3 +1,4 @@
+// The entries of the kernel table that have an SSE4 form.
 #include "common/h265/intra_prediction_simd.h"
 #include "h265enc/include/intra_forms.h"
 #include "h265enc/include/kernel_forms.h"

@@ -1,3 +1,4 @@
+// Sums of absolute, squared and transformed differences with SSE2.
 #include "common/pixels/sad_simd.h"
 #include "h265enc/include/kernel_forms.h"
 #include "h265enc/source/x86/lanes.h"

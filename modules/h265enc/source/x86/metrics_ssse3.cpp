@@ -1,3 +1,4 @@
+// The sum of transformed differences of 8x8 blocks with SSSE3.
 #include <tmmintrin.h>
 
 #include "h265enc/include/kernel_forms.h"

@@ -1,3 +1,4 @@
+// Gathers the statistics for sample adaptive offsets with SSSE3.
 #include <tmmintrin.h>
 
 #include "h265enc/include/kernel_forms.h"

@@ -1,3 +1,4 @@
+// Fills and blends banners, in plain C++.
 #include "imagelib/include/img_banner_layer.h"
 
 namespace orv {

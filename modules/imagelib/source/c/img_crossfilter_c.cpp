@@ -1,3 +1,4 @@
+// The cross filter, in plain C++.
 #include "imagelib/include/img_crossfilter_kernels.h"
 #include "imagelib/source/c/img_crossfilter_rows.h"
 

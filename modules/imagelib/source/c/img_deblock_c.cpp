@@ -1,3 +1,4 @@
+// The deblocking filter for pictures outside a codec, in plain C++.
 #include <algorithm>
 #include <cstdlib>
 

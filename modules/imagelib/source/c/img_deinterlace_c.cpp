@@ -1,3 +1,4 @@
+// Repairs the combs of interlaced pictures, in plain C++.
 #include "common/interlace/comb_repair.h"
 #include "imagelib/include/img_deinterlace_kernels.h"
 

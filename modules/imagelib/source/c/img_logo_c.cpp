@@ -1,3 +1,4 @@
+// Blends a logo into a picture, as it is or scaled, in plain C++.
 #include "common/pixels/blend.h"
 #include "imagelib/include/img_logo_layer.h"
 

@@ -1,3 +1,4 @@
+// Detects and counts moving blocks, in plain C++.
 #include <cstdlib>
 #include <cstring>
 

@@ -1,3 +1,4 @@
+// The temporal noise filter, in plain C++.
 #include <algorithm>
 #include <cstdlib>
 

@@ -1,3 +1,4 @@
+// The resizer's work on single rows, in plain C++.
 #include "imagelib/source/common/img_resizer/resizer_kernels.h"
 
 namespace orv::resizer {

@@ -1,3 +1,4 @@
+// Fills and blends banners with SSE2.
 #include "common/simd/vectors.h"
 #include "imagelib/include/img_banner_layer.h"
 

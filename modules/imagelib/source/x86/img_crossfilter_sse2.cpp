@@ -1,3 +1,4 @@
+// The cross filter with SSE2.
 #include "common/simd/vectors.h"
 #include "imagelib/include/img_crossfilter_kernels.h"
 #include "imagelib/source/c/img_crossfilter_rows.h"

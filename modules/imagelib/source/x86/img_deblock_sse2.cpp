@@ -1,3 +1,4 @@
+// The deblocking filter for pictures outside a codec, with SSE2.
 #include <algorithm>
 
 #include "common/base/copy_plane.h"

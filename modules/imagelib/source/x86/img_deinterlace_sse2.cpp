@@ -1,3 +1,4 @@
+// Repairs the combs of interlaced pictures with SSE2.
 #include "common/interlace/comb_repair.h"
 #include "common/simd/vectors.h"
 #include "imagelib/include/img_deinterlace_kernels.h"

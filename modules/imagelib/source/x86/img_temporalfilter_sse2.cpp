@@ -1,3 +1,4 @@
+// The temporal noise filter with SSE2.
 #include <algorithm>
 #include <array>
 #include <cstdlib>

@@ -1,3 +1,4 @@
+// The resizer's blending, splitting and joining of rows with SSE2.
 #include "common/simd/vectors.h"
 #include "imagelib/source/x86/resizer_rows.h"
 

@@ -1,3 +1,4 @@
+// The resizer's horizontal scaling with SSSE3.
 #include <tmmintrin.h>
 
 #include <cstring>

@@ -1,3 +1,4 @@
+// Chooses the resizer's row kernels for the processor.
 #include "imagelib/source/x86/resizer_rows.h"
 #include "runtime/include/cpu_features.h"
 

@@ -1,3 +1,4 @@
+// The inverse transform, in plain C++.
 #include "jpegdec/include/jpeg_idct.h"
 
 namespace orv::jpegdec {

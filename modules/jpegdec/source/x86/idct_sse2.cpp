@@ -1,3 +1,4 @@
+// The inverse transform with SSE2.
 #include "common/transform/ap922_sse2.h"
 #include "jpegdec/include/jpeg_idct.h"
 

@@ -1,3 +1,4 @@
+// Chooses the decoder's kernels for the processor.
 #include "jpegdec/include/jpeg_idct.h"
 #include "runtime/include/cpu_features.h"
 

@@ -1,3 +1,4 @@
+// Loads, transforms and quantises a block, in plain C++.
 #include <algorithm>
 #include <cstdlib>
 

@@ -1,3 +1,4 @@
+// Loads, transforms and quantises a block with SSE2.
 #include "common/transform/ap922_sse2.h"
 #include "jpegenc/include/jpeg_block.h"
 

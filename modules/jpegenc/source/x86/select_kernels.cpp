@@ -1,3 +1,4 @@
+// Chooses the encoder's kernels for the processor.
 #include "jpegenc/include/jpeg_block.h"
 #include "runtime/include/cpu_features.h"
 

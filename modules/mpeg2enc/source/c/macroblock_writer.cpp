@@ -1,5 +1,6 @@
 // The syntax of macroblocks and blocks.
 #include "common/mpeg/mpeg2_codes.h"
+#include "common/mpeg/syntax_reader.h"
 #include "common/mpegenc/events.h"
 #include "mpeg2enc/include/encoder.h"
 #include "mpeg2enc/include/kernels.h"
@@ -43,8 +44,9 @@ void Mpeg2EncWriteMotionVector(BitWriter& writer, s32 difference) {
 // The levels from place `first` of the scan on, and the end of the block.
 void Mpeg2EncWriteRunLevel(BitWriter& stream, const s16* levels, u32 first) {
     PutEvents(stream, levels, Mpeg2EncDspTable.ScanMask(levels), first, [](BitWriter& writer, u32, u32 run, s32 level) {
-        if (!kEventCodes.Write(writer, run, level))
-            writer.Bits((kMpeg2CoefficientEscape.bits << 6 | run) << 12 | static_cast<u32>(level & 0xFFF), 24);
+        if (kEventCodes.Write(writer, run, level)) return;
+        const u32 head = kMpeg2CoefficientEscape.bits << 6 | run;
+        writer.Bits(head << 12 | static_cast<u32>(level & 0xFFF), 6 + 6 + 12);  // escape, run, level
     });
     PutCode(stream, kMpeg2EndOfBlockZero);
 }
@@ -91,7 +93,7 @@ void Mpeg2EncWriteMacroblock(BitWriter& writer, SliceContext& slice, const Mpeg2
     }
     if (mb.pattern != 0) PutCode(writer, kMpeg2PatternCodes[mb.pattern]);
     for (s32 block = 0; block < 6; ++block)
-        if (mb.pattern >> (5 - block) & 1) Mpeg2EncWriteInterBlock(writer, mb.levels[block]);
+        if (mpeg::IsCoded(mb.pattern, block)) Mpeg2EncWriteInterBlock(writer, mb.levels[block]);
     slice = {.predictor = mb.vector};
 }
 

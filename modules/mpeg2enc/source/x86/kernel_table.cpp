@@ -1,3 +1,4 @@
+// Chooses the encoder's kernels for the processor.
 #include "mpeg2enc/include/kernels.h"
 #include "runtime/include/cpu_features.h"
 

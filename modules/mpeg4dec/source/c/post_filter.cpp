@@ -1,3 +1,4 @@
+// The kernels of the deblocking filter behind the decoder, in plain C++.
 #include <cstdlib>
 
 #include "mpeg4dec/include/kernel_forms.h"

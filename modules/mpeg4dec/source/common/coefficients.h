@@ -10,19 +10,23 @@ namespace {
 // 0 and a code: its level counts from the largest that has one. 10 and a code: its run does. 11: all in plain bits.
 template <const mpeg::TcoefLookup& kLookup, const mpeg::TcoefLimits& kLimits>
 [[gnu::always_inline]] inline bool ReadEscape(BitReader& reader, mpeg::RunLevel& escaped) {
+    constexpr u32 kLongRun = 0b10, kPlainBits = 0b11;
     const u32 mode = reader.Held(2);
-    if (mode == 3) {
+    if (mode == kPlainBits) {
         constexpr u32 kBits = 2 + 1 + 6 + 1 + 12 + 1;  // mode, last, run, and the level between markers
         const u32 bits = reader.Held(kBits);
         reader.Skip(kBits);
-        escaped = {(bits >> 20 & 1) != 0, static_cast<s32>(bits >> 14 & 63), static_cast<s32>(bits << 19) >> 20};
+        const bool last = (bits >> 20 & 1) != 0;
+        const s32 run = static_cast<s32>(bits >> 14 & 63);
+        const s32 level = static_cast<s32>(bits << 19) >> 20;  // bits 12 to 1, with their sign
+        escaped = {last, run, level};
         return true;
     }
-    reader.Skip(mode == 2 ? 2 : 1);
+    reader.Skip(mode == kLongRun ? 2 : 1);
     const mpeg::TcoefEntry& entry = kLookup[reader.Held(kLookup.kBits)];
     if (!entry.level) return false;
     escaped = {entry.last != 0, entry.run, entry.level};
-    if (mode == 2)
+    if (mode == kLongRun)
         escaped.run += kLimits.rmax[entry.last][entry.level] + 1;
     else
         escaped.level += kLimits.lmax[entry.last][entry.run];

@@ -96,13 +96,6 @@ MotionVector ChromaVector(MotionVector luma) {
     return mpeg::VectorOf(mpeg::ChromaComponent(luma.x), mpeg::ChromaComponent(luma.y));
 }
 
-// The sum of four luma components counts sixteenths of a chroma sample.
-s32 ChromaComponentOfFour(s32 sum) {
-    constexpr s8 kHalves[16] = {0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2};
-    const s32 magnitude = (std::abs(sum) >> 4) * 2 + kHalves[std::abs(sum) & 15];
-    return sum < 0 ? -magnitude : magnitude;
-}
-
 // Returns the vector in half samples.
 MotionVector PredictLumaBlock(const MP4DecHandle& decoder, const BlockShape& shape, u8* dst, s32 x, s32 y,
                               MotionVector vector, mpeg::FetchedBlock& fetched) {
@@ -129,7 +122,7 @@ MotionVector PredictFrameLuma(const MP4DecHandle& decoder, const MP4DecMacrobloc
         sumX += halves.x;
         sumY += halves.y;
     }
-    return mpeg::VectorOf(ChromaComponentOfFour(sumX), ChromaComponentOfFour(sumY));
+    return mpeg::VectorOf(mpeg::ChromaOfFour(sumX), mpeg::ChromaOfFour(sumY));
 }
 
 void PredictFrame(const MP4DecHandle& decoder, const MP4DecMacroblock& mb, mpeg::FetchedBlock& fetched) {

@@ -1,3 +1,4 @@
+// The entries of the kernel table that have an SSE2 form.
 #include "common/mpeg/block_store_simd.h"
 #include "common/mpeg/dequantise_simd.h"
 #include "common/mpeg/half_sample_simd.h"

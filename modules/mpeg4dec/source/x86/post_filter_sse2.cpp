@@ -1,3 +1,4 @@
+// The kernels of the deblocking filter behind the decoder, with SSE2.
 #include "common/simd/transpose.h"
 #include "mpeg4dec/include/kernel_forms.h"
 

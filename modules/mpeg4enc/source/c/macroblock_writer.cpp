@@ -1,4 +1,5 @@
 // The syntax of macroblocks and blocks.
+#include "common/mpeg/syntax_reader.h"
 #include "common/mpegenc/events.h"
 #include "mpeg4enc/include/encoder.h"
 #include "mpeg4enc/include/kernels.h"
@@ -30,10 +31,6 @@ consteval CodesByLast InitVlcTables_c(std::span<const mpeg::TcoefCode> table, co
 constexpr CodesByLast kIntraCodes = InitVlcTables_c(mpeg::kTcoefIntraCodes, mpeg::kTcoefIntraLimits);
 constexpr CodesByLast kInterCodes = InitVlcTables_c(mpeg::kTcoefInterCodes, mpeg::kTcoefInterLimits);
 
-bool IsCoded(const Mp4EncMbInfo& mb, s32 block) {
-    return mb.pattern >> (5 - block) & 1;
-}
-
 void BsSkipMB_c(BitWriter& writer) {
     writer.Flag(true);  // not_coded
 }
@@ -60,7 +57,7 @@ void BsWriteMB_Intra(BitWriter& writer, const Mp4EncMbInfo& mb, bool key) {
     for (s32 block = 0; block < 6; ++block) {
         // Differences of 8-bit samples are too small for the marker that follows large ones.
         PutDcDifference(writer, block < 4 ? mpeg::kDcSizeLumaCodes : mpeg::kDcSizeChromaCodes, mb.levels[block][0]);
-        if (IsCoded(mb, block)) Mp4EncDspTable.MP4EncBsWriteIntraBlockResidual(mb.levels[block], writer);
+        if (mpeg::IsCoded(mb.pattern, block)) Mp4EncDspTable.MP4EncBsWriteIntraBlockResidual(mb.levels[block], writer);
     }
 }
 
@@ -74,7 +71,7 @@ void BsWriteMB_Inter(BitWriter& writer, const Mp4EncMbInfo& mb) {
         PutCode(writer, kVectorDifferenceCodes[(mb.vectors[block].y - mb.predictors[block].y) & 63]);
     }
     for (s32 block = 0; block < 6; ++block)
-        if (IsCoded(mb, block)) Mp4EncDspTable.MP4EncBsWriteInterBlockResidual(mb.levels[block], writer);
+        if (mpeg::IsCoded(mb.pattern, block)) Mp4EncDspTable.MP4EncBsWriteInterBlockResidual(mb.levels[block], writer);
 }
 
 }  // namespace orv::mpeg4enc

@@ -11,7 +11,12 @@ using Best = BestPosition<-15, 15>;
 constexpr u8 kBlockLambda[32] = {0,  1,  1,  2,  2,  3,  4,  4,  5,  5,  6,  7,  7,  8,  8,  9,
                                  10, 10, 11, 11, 12, 13, 13, 14, 14, 15, 16, 16, 17, 17, 18, 19};
 
-constexpr s32 kGridSlots[4] = {5, 6, 9, 10};
+// The grid holds the vectors of the macroblock's blocks and of those around them, in rows of four.
+constexpr s32 kGridStride = 4;
+constexpr s32 kAbove0 = 1, kAbove1 = 2, kAboveRight = 3;
+constexpr s32 kLeftOf0 = 4, kBlock0 = 5, kBlock1 = 6;
+constexpr s32 kLeftOf2 = 8, kBlock2 = 9, kBlock3 = 10;
+constexpr s32 kGridSlots[4] = {kBlock0, kBlock1, kBlock2, kBlock3};
 
 // The predictor of a whole macroblock, which is also that of its first block.
 MotionVector MacroblockPredictor(const Mp4EncHandle& encoder, const MacroblockPlace& place) {
@@ -29,11 +34,11 @@ MotionVector BlockPredictor(const Mp4EncHandle& encoder, const MacroblockPlace& 
         case 0:
             return encoder.mb.predictors[0];
         case 1:
-            return place.row == 0 ? grid[5] : Median(grid[5], above[0].block3, above[1].block2);
+            return place.row == 0 ? grid[kBlock0] : Median(grid[kBlock0], above[0].block3, above[1].block2);
         case 2:
-            return Median(place.column > 0 ? grid[8] : kNoMotion, grid[5], grid[6]);
+            return Median(place.column > 0 ? grid[kLeftOf2] : kNoMotion, grid[kBlock0], grid[kBlock1]);
         default:
-            return Median(grid[9], grid[5], grid[6]);
+            return Median(grid[kBlock2], grid[kBlock0], grid[kBlock1]);
     }
 }
 
@@ -89,11 +94,11 @@ Match PMVSearch8x8(const Samples& cur, const Samples& ref, MotionVector predicto
         return best.OfferNeighbours(sads);
     };
 
-    const MotionVector left = WholeOf(slot[-1]), above = WholeOf(slot[-4]);
+    const MotionVector left = WholeOf(slot[-1]), above = WholeOf(slot[-kGridStride]);
     if (start != kNoMotion) offer(kNoMotion);
     if (left != start && left != kNoMotion) offer(left);
     if (above != start && above != kNoMotion && above != left) offer(above);
-    for (const s32 distance : {5, 3, 2}) {
+    for (const s32 distance : {kGridStride + 1, kGridStride - 1, kGridStride - 2}) {  // the rest of the row above
         const MotionVector whole = WholeOf(slot[-distance]);
         if (whole != start && whole != kNoMotion && whole != left && whole != above) offer(whole);
     }
@@ -134,13 +139,13 @@ void RefineBlock(Mp4EncHandle& encoder, s32 block, const Samples& cur, MotionVec
 void RefreshGrid(Mp4EncHandle& encoder, const MacroblockPlace& place) {
     const ColumnEntry* above = encoder.columns + place.column;
     if (place.row > 0) {
-        encoder.grid[1] = above[0].block2;
-        encoder.grid[2] = above[0].block3;
-        if (place.column + 1 < encoder.geometry.MbColumns()) encoder.grid[3] = above[1].block2;
+        encoder.grid[kAbove0] = above[0].block2;
+        encoder.grid[kAbove1] = above[0].block3;
+        if (place.column + 1 < encoder.geometry.MbColumns()) encoder.grid[kAboveRight] = above[1].block2;
     }
     if (place.column > 0) {
-        encoder.grid[4] = encoder.lastVectors[1];
-        encoder.grid[8] = encoder.lastVectors[3];
+        encoder.grid[kLeftOf0] = encoder.lastVectors[1];
+        encoder.grid[kLeftOf2] = encoder.lastVectors[3];
     }
 }
 

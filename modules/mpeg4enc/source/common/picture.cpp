@@ -63,17 +63,11 @@ void CodeIntraMacroblock(Mp4EncHandle& encoder, const MacroblockPlace& place) {
     BsWriteMB_Intra(encoder.writer, encoder.mb, encoder.key);
 }
 
-// From the sum of four luma components. For four equal ones this is the rule of a single vector.
-s32 ChromaOfFour(s32 sum) {
-    constexpr u8 kRounding[16] = {0, 0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1};
-    return (sum >> 3) + kRounding[sum & 15];
-}
-
 Planes PredictChroma(Mp4EncHandle& encoder, const Planes& reference) {
     const Mp4EncKernels& dsp = Mp4EncDspTable;
     const BlockVectors& vectors = encoder.mb.vectors;
     const MotionVector sum = vectors[0] + vectors[1] + vectors[2] + vectors[3];
-    const s32 x = ChromaOfFour(sum.x), y = ChromaOfFour(sum.y);
+    const s32 x = mpeg::ChromaOfFour(sum.x), y = mpeg::ChromaOfFour(sum.y);
     const Samples u = reference.u.At(x >> 1, y >> 1), v = reference.v.At(x >> 1, y >> 1);
     u8 *halfU = encoder.chromaPredictions[0], *halfV = encoder.chromaPredictions[1];
     switch (mpeg::HalfSampleOf(x, y)) {

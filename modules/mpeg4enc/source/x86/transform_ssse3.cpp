@@ -1,3 +1,4 @@
+// Transforms, quantises and reconstructs blocks with SSSE3.
 #include "mpeg4enc/source/x86/transform_simd.h"
 
 namespace orv::mpeg4enc {

@@ -1,3 +1,4 @@
+// The deinterlacers for decoded pictures, in plain C++.
 #include "runtime/source/c/dec_deinterlace_lines.h"
 
 namespace orv {

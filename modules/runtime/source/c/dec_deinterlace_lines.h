@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "common/base/arithmetic.h"
 #include "runtime/include/dec_deinterlace.h"
 
 namespace orv {
@@ -39,10 +40,6 @@ struct LinePairs : DecFieldPlane {
     }
 };
 
-inline u8 Median(u8 a, u8 b, u8 c) {
-    return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
-
 // Each new line is the median of the lines around it and the old one, for the first pairs of the plane.
 inline void MedianPairs(const LinePairs& plane, s32 pairs) {
     for (s32 k = 0; k < pairs; ++k) {
@@ -50,7 +47,7 @@ inline void MedianPairs(const LinePairs& plane, s32 pairs) {
         u8* out = plane.Out(k);
 #pragma GCC ivdep  // out may be old
         for (s32 x = 0; x < plane.width; ++x)
-            out[x] = Median(above[x], old[x], below[x]);
+            out[x] = MedianOfThree(above[x], old[x], below[x]);
     }
 }
 

@@ -1,3 +1,4 @@
+// Threads, locks, pages and the clock on POSIX systems.
 #include <pthread.h>
 #include <sched.h>
 #include <semaphore.h>

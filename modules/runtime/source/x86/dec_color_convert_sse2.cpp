@@ -1,3 +1,4 @@
+// Conversions between 4:2:0 and the packed layouts, and the repair of combs, with SSE2.
 #include "common/interlace/comb_repair.h"
 #include "common/simd/vectors.h"
 #include "runtime/source/c/dec_color_convert_bgr.h"

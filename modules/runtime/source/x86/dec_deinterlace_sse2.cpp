@@ -1,3 +1,4 @@
+// The deinterlacers for decoded pictures with SSE2.
 #include "runtime/source/x86/dec_deinterlace_vectors.h"
 
 namespace orv {

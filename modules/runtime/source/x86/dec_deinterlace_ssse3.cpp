@@ -1,3 +1,4 @@
+// The edge-following deinterlacer with SSSE3.
 #include "runtime/source/x86/dec_deinterlace_vectors.h"
 
 namespace orv {

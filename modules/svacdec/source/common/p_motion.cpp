@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "common/base/arithmetic.h"
 #include "svacdec/source/common/macroblock_layer.h"
 #include "svacdec/source/common/motion_neighbours.h"
 
@@ -29,7 +30,7 @@ s32 Distance(SVACDecMv a, SVACDecMv b) {
                                    SVACDecScaleMv(around.b, ref)};
     const auto& [c, a, b] = opposite;  // of the sides ab, bc and ca
     const s32 ab = Distance(a, b), bc = Distance(b, c), ca = Distance(c, a);
-    const s32 middle = std::max(std::min(ab, bc), std::min(std::max(ab, bc), ca));
+    const s32 middle = MedianOfThree(ab, bc, ca);
     return opposite[(middle != ab) * (1 + (middle != bc))];  // the first side of that length, without a branch
 }
 

@@ -215,7 +215,8 @@ u32 H263EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     constexpr s32 kPromisedRecordBytes = 5688;
     *bytes = kPromisedRecordBytes;
     H263EncHandle sized = {}, *none = nullptr;
-    const Geometry& geometry = sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
+    sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
+    const Geometry& geometry = sized.geometry;
     if (!IsCodable(geometry)) return 0;  // Open tells why
     *bytes += geometry.TwoFramesBytes() + 4 * geometry.MbRows() + 8 * geometry.Macroblocks();
     MemoryPlan plan = MemoryPlan::Counting();

@@ -9,6 +9,12 @@ static_assert(sizeof(H263EncPacketDesc) == 20 && sizeof(VidH263Packets) == 3076)
 constexpr s32 kPieceBytes = 1240, kPacketBits = 8 * kPieceBytes;
 static_assert(VID_H263_MAX_BYTES <= VID_H263_PACKETS_MAX * kPieceBytes);
 
+// The lowest bit of each field of the payload headers of RFC 2190.
+constexpr u32 kStartBitAt = 27, kEndBitAt = 24, kSourceFormatAt = 21;  // both modes
+constexpr u32 kModeAInterAt = 20;
+constexpr u32 kModeBAt = 31, kQuantAt = 16, kGobAt = 11, kAddressAt = 2;  // mode B, first word
+constexpr u32 kModeBInterAt = 31, kPredictorAt = 14;                      // mode B, second word
+
 // Gathers packets of whole macroblocks, which it knows by their raster index.
 class PacketList {
  public:
@@ -17,14 +23,15 @@ class PacketList {
     // The size of the open packet if it took the macroblocks before `end`.
     s32 BitsUpTo(s32 end) const { return StartBit(end) - StartBit(first_); }
 
-    void CloseModeA(s32 end) { Close(end, VID_H263_PACKET_MODE_A, u32{!encoder_.key} << 20, 0); }
+    void CloseModeA(s32 end) { Close(end, VID_H263_PACKET_MODE_A, u32{!encoder_.key} << kModeAInterAt, 0); }
 
     void CloseModeB(s32 end, s32 gobMacroblocks) {
         const H263EncRtpInfo& first = encoder_.rtpInfo[first_];
         const u32 gob = static_cast<u32>(first_ / gobMacroblocks), address = static_cast<u32>(first_ % gobMacroblocks);
         const u32 predictor = static_cast<u32>((first.predictorX & 127) << 7 | (first.predictorY & 127));
-        Close(end, VID_H263_PACKET_MODE_B, 1u << 31 | u32{first.qp} << 16 | gob << 11 | address << 2,
-              u32{!encoder_.key} << 31 | predictor << 14);
+        Close(end, VID_H263_PACKET_MODE_B,
+              1u << kModeBAt | u32{first.qp} << kQuantAt | gob << kGobAt | address << kAddressAt,
+              u32{!encoder_.key} << kModeBInterAt | predictor << kPredictorAt);
     }
 
     bool Overflow() const { return overflow_; }
@@ -35,7 +42,7 @@ class PacketList {
     void Close(s32 end, u32 kind, u32 firstWord, u32 secondWord) {
         const u32 from = static_cast<u32>(StartBit(first_)), to = static_cast<u32>(StartBit(end));
         const u32 sbit = from % 8, ebit = end == encoder_.geometry.Macroblocks() ? 0 : (8 - to % 8) % 8;
-        firstWord |= sbit << 27 | ebit << 24 | encoder_.header.sourceFormat << 21;
+        firstWord |= sbit << kStartBitAt | ebit << kEndBitAt | encoder_.header.sourceFormat << kSourceFormatAt;
         first_ = end;
         if (packets_.u32Count == VID_H263_PACKETS_MAX)
             overflow_ = true;

@@ -1,3 +1,4 @@
+// Takes one picture through the resizer.
 #include "imagelib/source/common/img_resizer/resizer_selection.h"
 
 namespace orv::resizer {

@@ -108,7 +108,7 @@ u32 Mpeg2EncProcess(void* handle, const VidEncInput* input, VidEncOutput* output
     encoder.writer = BitWriter(output->pu8Stream, VID_MPEG2_MAX_BYTES);
     Mpeg2EncEncodePicture(encoder);
     const s64 bytes = encoder.writer.Flush();
-    output->l32PictureType = encoder.key;
+    output->l32PictureType = encoder.key ? VID_PICTURE_I : 0;  // hosts know P pictures by 0 here
     if (encoder.writer.Overflow()) {
         Mpeg2EncRcRefusePicture(encoder.rc);
         output->l32Bytes = 0;

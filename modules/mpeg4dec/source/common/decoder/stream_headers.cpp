@@ -54,19 +54,19 @@ void SkipDisplayAndBufferHints(BitReader& reader) {
 }
 
 void ParseTiming(BitReader& reader, MP4DecVol& vol) {
-    reader.Flag();
+    reader.Flag();  // marker
     const u32 resolution = reader.Bits(16);
-    reader.Flag();
+    reader.Flag();  // marker
     vol.l32TimeIncBits = resolution > 1 ? static_cast<u32>(std::bit_width(resolution - 1)) : 1;
     if (reader.Flag()) reader.Bits(vol.l32TimeIncBits);  // fixed_vop_time_increment
 }
 
 u32 ParseSize(BitReader& reader, const MP4DecHandle& decoder, MP4DecVol& vol) {
-    reader.Flag();
+    reader.Flag();  // marker
     vol.l32Width = static_cast<s32>(reader.Bits(13));
-    reader.Flag();
+    reader.Flag();  // marker
     vol.l32Height = static_cast<s32>(reader.Bits(13));
-    reader.Flag();
+    reader.Flag();  // marker
     if (vol.l32Width == 0 || vol.l32Height == 0) return kErrors["ERR_VID_MPEG4DEC_BITSTREAM"];
     if (vol.l32Width > mpeg::kMostWidth || vol.l32Height > mpeg::kMostHeight)
         return kErrors["ERR_VID_MPEG4DEC_OVER_MAXSUPPORT_SIZE"];

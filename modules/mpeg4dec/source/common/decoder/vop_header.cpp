@@ -60,7 +60,8 @@ void ParseHeaderExtension(BitReader& reader, const MP4DecVol& vol, MP4DecVop& vo
 u32 MP4DecParseVopHeader(MP4DecHandle& decoder) {
     constexpr s64 kMostSeconds = 128;
     BitReader& reader = decoder.tBitReader;
-    MP4DecVop& vop = decoder.vop = {};
+    decoder.vop = {};
+    MP4DecVop& vop = decoder.vop;
     vop.s16VopType = static_cast<VopType>(reader.Bits(2));
     if (vop.s16VopType == VOP_B || vop.s16VopType == VOP_S) return kErrors["ERR_VID_MPEG4DEC_UNSUPPORT_BFRAME"];
     if (ReadSeconds(reader) > kMostSeconds) return kErrors["ERR_VID_MPEG4DEC_TIMEBASE"];

@@ -172,7 +172,8 @@ u32 Mp4vEncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     constexpr s32 kPromisedRecordBytes = 5162;
     *bytes = kPromisedRecordBytes;
     Mp4EncHandle sized = {}, *none = nullptr;
-    const Geometry& geometry = sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
+    sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
+    const Geometry& geometry = sized.geometry;
     if (!geometry.IsWithin(kMaxSize, kMaxSize)) return 0;  // Open tells why
     *bytes += geometry.TwoFramesBytes() + geometry.CodedWidth();
     MemoryPlan plan = MemoryPlan::Counting();

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <span>
 
+#include "common/base/arithmetic.h"
 #include "svacdec/include/errors.h"
 #include "svacdec/source/common/macroblock_layer.h"
 #include "svacdec/source/common/motion_neighbours.h"
@@ -25,16 +26,12 @@ constexpr struct {
 
 using References = s8[2][4];  // by list and partition or sub-macroblock
 
-s16 Median(s16 a, s16 b, s16 c) {
-    return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
-
 SVACDecMv PredictMedian(const MotionNeighbours& around, s32 ref) {
     const auto& [a, b, c] = around;
     const s32 matches = (a.ref == ref) + (b.ref == ref) + (c.ref == ref);
     if (matches == 1) return a.ref == ref ? a.mv : b.ref == ref ? b.mv : c.mv;
     if (b.ref == kRefUnavailable && c.ref == kRefUnavailable) return a.mv;
-    return {Median(a.mv.x, b.mv.x, c.mv.x), Median(a.mv.y, b.mv.y, c.mv.y)};
+    return {MedianOfThree(a.mv.x, b.mv.x, c.mv.x), MedianOfThree(a.mv.y, b.mv.y, c.mv.y)};
 }
 
 SVACDecMv SVACDecPredMvB16x16(const SVACDecSliceContext& context, s32 ref, s32 list) {
