@@ -64,7 +64,7 @@ constexpr bool ChangesQuantiser(s32 type) {
 
 // Bit 5 of a coded block pattern belongs to the first luma block, bit 0 to Cr.
 constexpr bool IsCoded(u32 pattern, s32 block) {
-    return pattern & (32u >> block);
+    return pattern >> (5 - block) & 1;
 }
 
 // The first block of a pattern that is not empty, which then loses it.
