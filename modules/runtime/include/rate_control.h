@@ -57,6 +57,8 @@ struct RateControlBand {
     s32 expectedBits;  // of the row being coded
 };
 
+constexpr s32 kSmoothedQpUnit = 65536;
+
 struct RateControl {
     // Set by the encoder before the first RateControlChange
     RateControlRow* rows = nullptr;   // one for each row of a frame, cleared
@@ -113,7 +115,7 @@ struct RateControl {
         s64 size, fullness;
         s64 pictureTarget, pictureBits;
         s64 modelSum, modelCount;  // bits * quantiser step / cost, over all rows so far
-        s32 smoothedQp;            // times 65,536
+        s32 smoothedQp;            // times kSmoothedQpUnit
         s32 qpChange;              // within the picture
     } bucket = {};
 };

@@ -150,8 +150,8 @@ void RcModifyFrameRate(RateControl& rc) {
     const RateControl::HistoryEntry& current = rc.history[rc.historyIndex];
     const s32 old = rc.frameRate;
     s32 rate = old;
-    if (window.bits * 100 > rc.windowLimit && window.overTarget >= std::min((old + 1) / 2, 2) &&
-        old > rc.lowerFrameRate && current.qp == rc.maxQp) {
+    const bool overspent = window.bits * 100 > rc.windowLimit && window.overTarget >= std::min((old + 1) / 2, 2);
+    if (overspent && old > rc.lowerFrameRate && current.qp == rc.maxQp) {
         const s64 largestPercent = window.largest * 100 / rc.targetBitrate;
         const s64 windowExcess = (window.bits - rc.targetBitrate) * 100 / rc.targetBitrate;
         const s64 pictureExcess = (s64{current.bits} - rc.bitsPerPicture) * 100 / rc.bitsPerPicture;
@@ -166,6 +166,7 @@ void RcModifyFrameRate(RateControl& rc) {
     rc.clock = {.time = 0, .lastCoded = 0, .previousCoded = 0, .codedFrames = rate < old};
 }
 
+// As many steps as the picture missed its target by times, up to 3; below twice, one or none.
 s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
     if (bits <= 0) return qp;
     const bool over = bits > rc.pictureTarget;
@@ -174,7 +175,9 @@ s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
     if (steps == 1) {
         const s32 from = std::max(rc.currentQp, 0);
         if (!over && from == 0 && !rc.stepsDownFromQp0) return qp;
-        steps = larger % smaller * 1000 / smaller > H264EncRcStepThreshold[(over ? from : from + 5) % 6];
+        const s64 thousandths = larger % smaller * 1000 / smaller;
+        const s32 lowerQpOfStep = (over ? from : from + 5) % 6;
+        steps = thousandths > H264EncRcStepThreshold[lowerQpOfStep] ? 1 : 0;
     }
     return over ? qp + steps : qp - steps;
 }
@@ -183,14 +186,16 @@ s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
 s32 DampQpChange(const RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
     const RateControl::Bucket& bucket = rc.bucket;
     if (wanted <= averageQp) return BucketNearlyEmpty(rc) ? wanted : averageQp;
-    if (BucketNearlyFull(rc) || wanted <= bucket.smoothedQp / 65536) return wanted;
+    if (BucketNearlyFull(rc) || wanted <= bucket.smoothedQp / kSmoothedQpUnit) return wanted;
     const s64 tolerated = ScaleBits(2 * bucket.size - bucket.fullness, bucket.pictureTarget, bucket.size);
     return tolerated > bits ? averageQp : wanted - 1;
 }
 
 void UpdateBucket(RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
     RateControl::Bucket& bucket = rc.bucket;
-    bucket.smoothedQp = averageQp * 256 + static_cast<s32>(s64{bucket.smoothedQp} * 255 / 256);
+    constexpr s32 kMemory = 256;  // pictures
+    bucket.smoothedQp =
+        averageQp * (kSmoothedQpUnit / kMemory) + static_cast<s32>(s64{bucket.smoothedQp} * (kMemory - 1) / kMemory);
     rc.currentQp = DampQpChange(rc, bits, averageQp, wanted);
     bucket.fullness = AddDebt(rc, bucket.fullness, bits);
     ForgetMeasuredRows(rc);
@@ -241,7 +246,8 @@ void RateControlAfterPicture(RateControl& rc, s32 bits) {
 
 void RateControlAfterFailure(RateControl& rc, s32 failedBands) {
     rc.failed = true;
-    rc.currentQp += 12 + 6 * failedBands;
+    constexpr s32 kDoubleStep = 6;  // of the quantiser
+    rc.currentQp += (2 + failedBands) * kDoubleStep;
     ForgetMeasuredRows(rc);
 }
 

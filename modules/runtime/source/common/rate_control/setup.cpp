@@ -26,11 +26,11 @@ s32 StartingFrameRate(const RateControl& rc, s64 pixels) {
 void ChooseMode(RateControl& rc) {
     const s64 upper = rc.upperBitrate, lower = rc.lowerBitrate;
     rc.mode = upper == lower ? RateMode::kConstant : upper == lower + 1 ? RateMode::kAverage : RateMode::kVariable;
-    rc.windowLimit = upper * 110;
+    rc.windowLimit = upper * 110;  // percent
     if (rc.mode == RateMode::kVariable)
         rc.windowLimit = std::max(upper * std::max(90, (rc.frameRate * 100 - 100) / rc.frameRate), lower * 100);
     if (rc.mode == RateMode::kAverage) {
-        rc.bucket.smoothedQp = rc.currentQp * 65536;
+        rc.bucket.smoothedQp = rc.currentQp * kSmoothedQpUnit;
         rc.bucket.size = upper;
     }
 }
