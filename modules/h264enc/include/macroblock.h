@@ -36,8 +36,8 @@ class MotionVector {
 
 // The bits of a vector difference in CAVLC.
 constexpr s32 DifferenceBits(s32 difference) {
-    return 2 * static_cast<s32>(std::bit_width(static_cast<u32>(2 * (difference < 0 ? -difference : difference) + 1))) -
-           1;
+    const u32 magnitude = static_cast<u32>(difference < 0 ? -difference : difference);
+    return 2 * static_cast<s32>(std::bit_width(2 * magnitude + 1)) - 1;
 }
 
 enum MbType : u8 { kI4x4, kI16x16, kI8x8, kP16x16, kP16x8, kP8x16, kP8x8, kPSkip = 8 };

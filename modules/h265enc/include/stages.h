@@ -39,11 +39,12 @@ inline s32 H265EncGetQuadtreeTULog2MinSizeInCU(const H265EncConfig& config, cons
     return Clip3(config.log2MinTu, config.log2MaxTu, cu.square.log2Size - splits);
 }
 
+// A cost less a bonus, never below 0.
 inline u32 Discounted(u32 cost, u32 bonus) {
     return cost > bonus ? cost - bonus : 0;
 }
 
-// A split is given up as soon as its quadrants so far cost this much.
+// A split is given up as soon as its quadrants so far cost this share of the whole; `first` is that of the first alone.
 inline u32 SplitLimit(u32 unsplit, s32 quadrant, double first = 0.4) {
     const double shares[] = {first, 0.6, 0.8, 1.0};
     return static_cast<u32>(unsplit * shares[quadrant]);

@@ -16,8 +16,8 @@ template <BlockCategory kCategory>
                                                  s16* levels) {
     constexpr u32 kEnd = kLastPosition<kCategory>;
     const u8* const increments = frame ? h264::kSignificantInc8x8Frame : h264::kSignificantInc8x8Field;
-    CabacState *const significant = state + kSignificant[frame][kCategory], *const isLast =
-                                                                                state + kLast[frame][kCategory];
+    CabacState* const significant = state + kSignificant[frame][kCategory];
+    CabacState* const isLast = state + kLast[frame][kCategory];
     u32 last = kEnd, count = 0;
     while (scanned[last] == 0)
         --last;
@@ -38,7 +38,7 @@ void CabacWriteBlockResidual(H264EncInstance& inst, const s16* scanned) {
     const u32 count = WritePositions<kCategory>(coder, inst.cabac.state, !inst.picture.field, scanned, levels);
 
     // The contexts follow the number of levels of 1 so far, then the number of larger ones.
-    constexpr u32 kPrefixBins = 14, kMaxLarger = kCategory == kChromaDC ? 3 : 4;
+    constexpr u32 kPrefixBins = 14, kFirstOfLaterBins = 5, kMaxLarger = kCategory == kChromaDC ? 3 : 4;
     CabacState* const contexts = inst.cabac.state + kAbsLevel[kCategory];
     u32 first = 1, larger = 0;
     for (u32 i = count; i-- > 0;) {
@@ -48,7 +48,7 @@ void CabacWriteBlockResidual(H264EncInstance& inst, const s16* scanned) {
             first += first > 0 && first < 4;
         } else {
             for (u32 bin = 1; bin <= aboveOne && bin < kPrefixBins; ++bin)
-                coder.Decision(contexts[5 + larger], bin < aboveOne);
+                coder.Decision(contexts[kFirstOfLaterBins + larger], bin < aboveOne);
             if (aboveOne >= kPrefixBins) coder.BypassExpGolomb(aboveOne - kPrefixBins, 0);
             larger += larger < kMaxLarger;
             first = 0;

@@ -133,16 +133,18 @@ void WriteCodedBlockPattern(H264EncInstance& inst) {
 }
 
 void WriteQpDelta(H264EncInstance& inst) {
-    const s32 delta = inst.mb.qpDelta, ones = delta > 0 ? 2 * delta - 1 : -2 * delta;
-    for (s32 bin = 0; bin <= ones; ++bin)
-        CabacEncodeDecision(inst, kQpDelta + static_cast<u32>(bin ? std::min(bin + 1, 3) : inst.cabac.lastQpDeltaSent),
-                            bin < ones);
+    const s32 delta = inst.mb.qpDelta;
+    const s32 ones = delta > 0 ? 2 * delta - 1 : -2 * delta;
+    for (s32 bin = 0; bin <= ones; ++bin) {
+        const s32 increment = bin == 0 ? inst.cabac.lastQpDeltaSent : std::min(bin + 1, 3);
+        CabacEncodeDecision(inst, kQpDelta + static_cast<u32>(increment), bin < ones);
+    }
 }
 
 }  // namespace
 
 void CabacCtxInit(H264EncCabac& cabac, bool intraSlice, s32 qp) {
-    const auto& table = h264::kCabacContextInit[intraSlice ? 3 : 0];
+    const auto& table = h264::kCabacContextInit[intraSlice ? 3 : 0];  // P slices have cabac_init_idc 0
     for (s32 i = 0; i < h264::kCabacContexts; ++i)
         cabac.state[i] = CabacInitialState(table[i].m, table[i].n, qp);
     cabac.lastQpDeltaSent = false;

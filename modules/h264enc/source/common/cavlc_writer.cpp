@@ -26,13 +26,15 @@ constexpr u8 kTokenTableOfCount[17] = {0, 0, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3,
 // level_prefix as zeros before a one, then level_suffix.
 [[gnu::always_inline]] inline void WriteLevelCode(BitWriter& bits, u32 code, u32 suffixLength) {
     constexpr u32 kEscapePrefix = 15, kEscapeBits = 12;
+    // Without a suffix length there is a short escape before the long one.
+    constexpr u32 kShortPrefix = 14, kShortBits = 4, kBehindShort = kShortPrefix + (1 << kShortBits);
     const u32 prefix = code >> suffixLength;
-    if (prefix < (suffixLength ? kEscapePrefix : 14)) [[likely]]
+    if (prefix < (suffixLength ? kEscapePrefix : kShortPrefix)) [[likely]]
         bits.Bits(1u << suffixLength | (code - (prefix << suffixLength)), prefix + 1 + suffixLength);
-    else if (suffixLength == 0 && code < 30)
-        bits.Bits(1u << 4 | (code - 14), 14 + 1 + 4);
+    else if (suffixLength == 0 && code < kBehindShort)
+        bits.Bits(1u << kShortBits | (code - kShortPrefix), kShortPrefix + 1 + kShortBits);
     else
-        bits.Bits(1u << kEscapeBits | (code - (suffixLength ? kEscapePrefix << suffixLength : 30)),
+        bits.Bits(1u << kEscapeBits | (code - (suffixLength ? kEscapePrefix << suffixLength : kBehindShort)),
                   kEscapePrefix + 1 + kEscapeBits);
 }
 
@@ -65,8 +67,9 @@ void ResidualBlockCavlc(BitWriter& writer, const H264EncResidualBlock& block, h2
 [[gnu::always_inline]] inline void WriteTotalTrailingNonDC(BitWriter& bits, const u8* count, bool hasLevels,
                                                            const s16* scanned, s32 start) {
     const u32 sum = u32{count[-1]} + count[-kCacheStride];
-    const auto& tokens =
-        h264::kCoeffToken[kTokenTableOfCount[sum < kCountUnavailable ? (sum + 1) / 2 : sum % kCountUnavailable]];
+    // The mean of both; where one is missing, the other; else 0.
+    const u32 expected = sum < kCountUnavailable ? (sum + 1) / 2 : sum % kCountUnavailable;
+    const auto& tokens = h264::kCoeffToken[kTokenTableOfCount[expected]];
     if (!hasLevels) return Put(bits, tokens[0][0]);
     H264EncResidualBlock block;
     H264EncDspTable.GetResidualCoeff16(block, scanned, start);
@@ -107,7 +110,7 @@ void WriteResidual(H264EncInstance& inst) {
 void WriteIntraHeader(H264EncInstance& inst) {
     const H264EncMBContext& mb = inst.mb;
     BitWriter& bits = inst.writer.bits;
-    const u32 firstType = inst.picture.key ? 0 : 5;
+    const u32 firstType = inst.picture.key ? 0 : 5;  // in P slices the five inter types come first
     if (mb.mbType == kI16x16) {
         bits.Ue(firstType + 1 + mb.intra16x16Mode + 4 * mb.cbpChroma + (mb.cbpLuma ? 12 : 0));
         bits.Ue(mb.intraChromaMode);
@@ -117,6 +120,7 @@ void WriteIntraHeader(H264EncInstance& inst) {
     if (inst.picture.tools.Has(kToolTransform8x8)) bits.Flag(mb.transform8x8);
     s8 remainders[16];
     for (s32 i = 0, count = IntraModesToSend(inst, remainders); i < count; ++i)
+        // A 1 for the predicted mode, else a 0 and three bits.
         bits.Bits(remainders[i] < 0 ? 1 : static_cast<u32>(remainders[i]), remainders[i] < 0 ? 1 : 4);
     bits.Ue(mb.intraChromaMode);
     bits.Ue(kIntraPatternNumber[mb.CodedBlockPattern()]);

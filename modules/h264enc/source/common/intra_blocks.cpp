@@ -66,6 +66,7 @@ void H264EncodeIntra8x8_c(const u8* src, u8* block, s16* levels, const Quantiser
     H264EncDspTable.H264EncAddiDCT8x8I8(coeff, block, kNeighbourStride);
 }
 
+// What the 4x4 size is charged at the outset: in the estimate from the source, and when it is coded.
 constexpr s32 kOpenLoopBits = 48, kClosedLoopBits = 24;
 
 // Chooses the modes with the source standing in for the reconstruction; gives up above the limit.

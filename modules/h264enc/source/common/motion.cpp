@@ -13,14 +13,15 @@ Block HalfGridBlock(Block origin, MotionVector mv, s32 size, u8* buffer) {
     HalfBlockKernel* const kernels[2][3] = {
         {dsp.Intp6TapHalfPel8x8H, dsp.Intp6TapHalfPel8x8V, dsp.Intp6TapHalfPel8x8C},
         {dsp.Intp6TapHalfPel16x16H, dsp.Intp6TapHalfPel16x16V, dsp.Intp6TapHalfPel16x16C}};
-    kernels[size == 16][(mv.y() & 2) + (mv.x() & 2) / 2 - 1](src, origin.stride, buffer, 16);
+    const s32 halves = (mv.y() & 2) + (mv.x() & 2) / 2;  // 1: horizontal, 2: vertical, 3: both
+    kernels[size == 16][halves - 1](src, origin.stride, buffer, 16);
     return {buffer, 16};
 }
 
 }  // namespace
 
 Search StartSearch(H264EncInstance& inst) {
-    constexpr s32 kMacroblock = 64, kLongest = 1020;
+    constexpr s32 kMacroblock = 64, kLongest = 1020;  // in quarter samples
     H264EncMBContext& mb = inst.mb;
     const PictureSetup& picture = inst.picture;
     const s32 width = picture.mbWidth;
@@ -51,8 +52,8 @@ void PredictLuma(Block origin, MotionVector mv, s32 size, u8* dst) {
     }
     alignas(16) u8 buffer[16 * 16];
     const Block second = HalfGridBlock(origin, mv - towards, size, buffer);
-    (size == 16 ? H264EncDspTable.PixAvg16x16 : H264EncDspTable.PixAvg8x8)(first.samples, first.stride, second.samples,
-                                                                           second.stride, dst, 16);
+    AverageKernel* const average = size == 16 ? H264EncDspTable.PixAvg16x16 : H264EncDspTable.PixAvg8x8;
+    average(first.samples, first.stride, second.samples, second.stride, dst, 16);
 }
 
 void PredictChroma(H264EncInstance& inst) {

@@ -107,7 +107,7 @@ void EncodeIntra16x16Luma(H264EncInstance& inst) {
         const bool hasAc = !H264EncDspTable.H264Quant8x8(levels, kQuantTables.acOnly[mb.qp][true]);
         if (hasAc) {
             ScanQuadrant(inst, quadrant, levels, 1);
-            mb.cbpLuma = 15;
+            mb.cbpLuma = 0b1111;  // the type sends all quadrants or none
         }
         const s16* const first = dc + kRasterOfBlock[4 * quadrant];
         const s16 ownDc[4] = {first[0], first[1], first[4], first[5]};
@@ -119,9 +119,9 @@ void EncodeIntra16x16Luma(H264EncInstance& inst) {
 s32 QuantiseInterQuadrant(H264EncInstance& inst, s32 quadrant, s16* levels) {
     const H264EncKernelTable& dsp = H264EncDspTable;
     const H264EncMBContext& mb = inst.mb;
-    (mb.transform8x8 ? dsp.H264EncSUB8x8DCT8 : dsp.H264SubDCT8x8)(
-        inst.source + QuadrantOffset(quadrant, 16), 16,
-        mb.lumaPred.samples + QuadrantOffset(quadrant, mb.lumaPred.stride), mb.lumaPred.stride, levels);
+    ForwardKernel* const transform = mb.transform8x8 ? dsp.H264EncSUB8x8DCT8 : dsp.H264SubDCT8x8;
+    transform(inst.source + QuadrantOffset(quadrant, 16), 16,
+              mb.lumaPred.samples + QuadrantOffset(quadrant, mb.lumaPred.stride), mb.lumaPred.stride, levels);
     const bool allZero = mb.transform8x8 ? dsp.H264Quant8x8I8(levels, kQuantTables.blocks8x8[mb.qp][false])
                                          : dsp.H264Quant8x8(levels, kQuantTables.blocks4x4[mb.qp][false]);
     return allZero ? 0 : ScanQuadrant(inst, quadrant, levels, 0);
@@ -143,8 +143,10 @@ void ReconstructInterQuadrant(H264EncInstance& inst, s32 quadrant, s16* levels) 
 void EncodeInterLuma(H264EncInstance& inst) {
     alignas(16) s16 levels[4][64];
     s32 costs[4], total = 0;
-    for (s32 quadrant = 0; quadrant < 4; ++quadrant)
-        total += costs[quadrant] = QuantiseInterQuadrant(inst, quadrant, levels[quadrant]);
+    for (s32 quadrant = 0; quadrant < 4; ++quadrant) {
+        costs[quadrant] = QuantiseInterQuadrant(inst, quadrant, levels[quadrant]);
+        total += costs[quadrant];
+    }
     for (s32 quadrant = 0; quadrant < 4; ++quadrant) {
         if (total >= kLumaWorthCoding && costs[quadrant] >= kQuadrantWorthCoding) {
             inst.mb.cbpLuma |= 1u << quadrant;

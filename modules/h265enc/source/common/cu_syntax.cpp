@@ -99,7 +99,7 @@ class CtuWriter {
     void CodeIntraDirModeLuma() {
         struct {
             s32 bins, count;
-        } codes[4];
+        } codes[4];  // the index among the three probable modes, or the number among the 32 others
         for (s32 pu = 0; pu < PuCount(cu_->partSize); ++pu) {
             const s32 mode = cu_->lumaMode[pu];
             const auto probable = GetIntraDirLumaPredictor(H265EncGetPartIndexAndSize(*cu_, pu));
@@ -160,7 +160,9 @@ class CtuWriter {
     // The difference counts modulo 52 and must lie from -26 to 25.
     void CodeDeltaQP() {
         constexpr s32 kPrefix = 5;
-        const s32 delta = (context_.qp - context_.predictedQp + 52 + 26) % 52 - 26, magnitude = std::abs(delta);
+        constexpr s32 kQps = 52;
+        const s32 delta = (context_.qp - context_.predictedQp + kQps + kQps / 2) % kQps - kQps / 2;
+        const s32 magnitude = std::abs(delta);
         CodeUnaryMaxSymbol(magnitude, kCtxCuQpDeltaAbs, kPrefix);
         if (magnitude >= kPrefix) CodeEpExGolomb(magnitude - kPrefix, 0);
         if (delta != 0) CabacEncodeBinEP(delta < 0);

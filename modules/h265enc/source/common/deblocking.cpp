@@ -9,7 +9,8 @@ constexpr s32 kIntraStrength = 2;
 
 // An edge between PUs needs no mark: within a PU the vectors are equal.
 s32 H265EncGetBoundaryStrengthSingle(const H265EncPartition& p, const H265EncPartition& q, s32 position) {
-    const bool transformEdge = (position & ((1 << (q.transform & ~kCodedTransform)) - 1)) == 0;
+    const s32 transformSize = 1 << (q.transform & ~kCodedTransform);
+    const bool transformEdge = (position & (transformSize - 1)) == 0;
     if (p.Intra() || q.Intra()) return transformEdge ? kIntraStrength : 0;
     if (transformEdge && ((p.transform | q.transform) & kCodedTransform)) return 1;
     return std::abs(p.mv.x - q.mv.x) >= 4 || std::abs(p.mv.y - q.mv.y) >= 4;
@@ -69,7 +70,8 @@ EdgeRange H265EncSetEdgefilterPU(const H265EncCtuWindow& ctu, const H265EncCU& c
     const H265EncSquare& square = cu.square;
     const s32 log2Transform = ctu.PartitionAt(square.x, square.y).transform & ~kCodedTransform;
     const bool whole = cu.partSize == k2Nx2N && log2Transform == square.log2Size;
-    return {outerEdge || (kVertical ? square.x : square.y) > 0 ? 0 : 8, whole ? 8 : square.Size()};
+    const bool withOwnEdge = outerEdge || (kVertical ? square.x : square.y) > 0;
+    return {.first = withOwnEdge ? 0 : 8, .end = whole ? 8 : square.Size()};
 }
 
 }  // namespace

@@ -25,6 +25,7 @@ constexpr h265::MotionSlice kSlice = {.refCount = {1, 0},
         motions[i] = {{*mv, {}}, {0, -1}};
         return &motions[i];
     };
+    // The last two are the temporal neighbours.
     return {at(0, from.belowLeft),
             at(1, from.left),
             at(2, from.aboveRight),

@@ -30,13 +30,19 @@ void FillSides(IntraReferences& references, ConstPlane block, const AvailableSid
               : sides.aboveRight ? sample(kSize, -1)
                                  : u8{128};
     const auto column = [&](bool available, s32 top) {
-        if (!available) return void(std::memset(references.left + 1 + top, last, kSize));
+        if (!available) {
+            std::memset(references.left + 1 + top, last, kSize);
+            return;
+        }
         for (s32 y = top; y < top + kSize; ++y)
             references.left[1 + y] = sample(-1, y);
         last = sample(-1, top);
     };
     const auto row = [&](bool available, s32 left) {
-        if (!available) return void(std::memset(references.above + 1 + left, last, kSize));
+        if (!available) {
+            std::memset(references.above + 1 + left, last, kSize);
+            return;
+        }
         std::memcpy(references.above + 1 + left, block.At(left, -1).samples, kSize);
         last = sample(left + kSize - 1, -1);
     };

@@ -36,7 +36,8 @@ class BlockWriter {
             --last;
         for (s32 i = last; i >= 0; --i) {
             const ScanPosition at = groups[i];
-            const u32 neighbours = (codedGroups_[at.y] >> (at.x + 1) & 1) | (codedGroups_[at.y + 1] >> at.x & 1) << 1;
+            const u32 right = codedGroups_[at.y] >> (at.x + 1) & 1, below = codedGroups_[at.y + 1] >> at.x & 1;
+            const u32 neighbours = right | below << 1;
             const bool flagged = i > 0 && i < last;
             if (flagged) {
                 const bool coded = HasLevels(at);
@@ -137,7 +138,7 @@ class BlockWriter {
 
         u32 rice = 0;
         for (s32 i = hadGreater1_ ? firstGreater1 : kFlagged; i < count; ++i) {
-            const s32 told = i >= kFlagged ? 1 : i == firstGreater1 ? 3 : 2;
+            const s32 told = i >= kFlagged ? 1 : i == firstGreater1 ? 3 : 2;  // the most that its flags can tell
             if (magnitudes[i] < told) continue;
             CodeCoefRemainExGolomb(static_cast<u32>(magnitudes[i] - told), rice);
             if (magnitudes[i] > 3 << rice && rice < 4) ++rice;
@@ -145,10 +146,14 @@ class BlockWriter {
     }
 
     [[gnu::always_inline]] void CodeCoefRemainExGolomb(u32 value, u32 rice) {
+        constexpr u32 kEscapeOnes = 3;
         const u32 ones = value >> rice;
-        if (ones < 3) return coder_.BypassBins(((2u << ones) - 2) << rice | (value - (ones << rice)), ones + 1 + rice);
-        coder_.BypassBins(7, 3);
-        coder_.BypassExpGolomb(value - (3u << rice), rice);
+        if (ones < kEscapeOnes) {
+            const u32 prefix = (2u << ones) - 2;  // the ones and a zero
+            return coder_.BypassBins(prefix << rice | (value - (ones << rice)), ones + 1 + rice);
+        }
+        coder_.BypassBins((1u << kEscapeOnes) - 1, kEscapeOnes);
+        coder_.BypassExpGolomb(value - (kEscapeOnes << rice), rice);
     }
 
     CabacEncoder coder_;

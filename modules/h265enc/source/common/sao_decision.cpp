@@ -45,10 +45,11 @@ Estimate EstimateOffset(const H265EncSaoClass& samples, s32 lowest, s32 highest,
 // Valleys are raised and peaks are lowered, never the other way.
 H265EncSaoLcuParam EstimateEdges(const H265EncSaoStats& stats, u8 type, double lambda) {
     H265EncSaoLcuParam param = {type, 0, {}};
-    for (s32 i = 0; i < 4; ++i)
-        param.offset[i] =
-            EstimateOffset(stats.edge[type][i], i < 2 ? 0 : -kSaoMaxOffset, i < 2 ? kSaoMaxOffset : 0, 0, lambda)
-                .offset;
+    for (s32 i = 0; i < 4; ++i) {
+        const bool valley = i < 2;
+        const s32 lowest = valley ? 0 : -kSaoMaxOffset, highest = valley ? kSaoMaxOffset : 0;
+        param.offset[i] = EstimateOffset(stats.edge[type][i], lowest, highest, 0, lambda).offset;
+    }
     return param;
 }
 

@@ -92,7 +92,7 @@ void InitInterCU(H265EncContext& context) {
     u32 sum = 0;
     for (const u32 distortion : distortions)
         sum += distortion;
-    context.quarterThreshold = (sum - lowest - highest) / 3;
+    context.quarterThreshold = (sum - lowest - highest) / 3;  // the mean of the middle three
 }
 
 using DecideCTU = void (*)(H265EncContext& context);
@@ -213,10 +213,12 @@ H265EncCUFuncTable ChooseCUFunctions(const H265EncConfig& config) {
 
 void AdaptLevelThreshold(H265EncContext& context, s64 bits, s64 target) {
     const LowRate lowRate = context.encoder->lowRate;
-    if (lowRate == LowRate::kWhenOverTarget)
-        context.levelThreshold = context.levelThreshold ? bits >= target : (bits - target) * 20 > target;
-    else
+    if (lowRate != LowRate::kWhenOverTarget)
         context.levelThreshold = lowRate == LowRate::kAlways;
+    else if (context.levelThreshold)
+        context.levelThreshold = bits >= target;  // stays until the target is met
+    else
+        context.levelThreshold = (bits - target) * 20 > target;  // begins 5 % above it
 }
 
 void EnterCTU(H265EncContext& context, s32 address) {

@@ -27,7 +27,7 @@ void PlanRecords(MemoryPlan& plan, H264EncHandle& encoder) {
 void PlanBuffers(MemoryPlan& plan, H264EncHandle& encoder) {
     const Layout& layout = encoder.layout;
     plan.Block(encoder.mbInfo, layout.Macroblocks(), kRecordAlignment);
-    plan.Block(encoder.pictureStore, 3 * layout.LumaBytes(), kRecordAlignment);
+    plan.Block(encoder.pictureStore, 3 * layout.LumaBytes(), kRecordAlignment);  // two pictures of 4:2:0
     plan.Block(encoder.rateControl.rows, layout.mbHeight);
     for (s32 band = 0; band < layout.bands; ++band) {
         H264EncInstance* const inst = encoder.instances[band];
@@ -44,8 +44,11 @@ s64 PromisedMemSize(const VidEncCodecPart& codec, const Layout& layout) {
     const bool counted = FindParamItem<const VidEncThreadItem>(codec.ptExtension, VID_ITEM_ENC_THREADS);
     const s64 bands = counted || layout.Pixels() < 1280 * 720 ? layout.bands : 2;
     const s64 padded = s64{layout.LumaStride()} * (16 * layout.mbHeight + 2 * kFrameMarginRows);
-    return bands * (s64{layout.outputLimit} + layout.workBytes + 20010) - layout.outputLimit + 3 * padded +
-           116 * layout.mbWidth * (layout.mbHeight + 1) + 5 * layout.mbHeight + 26844;
+    constexpr s32 kFixedBytes = 26844, kBandBytes = 20010, kBytesPerMacroblock = 116, kBytesPerRow = 5;
+    // The first band writes into the host's buffer.
+    const s64 ofBands = bands * (s64{layout.outputLimit} + layout.workBytes + kBandBytes) - layout.outputLimit;
+    const s64 records = kBytesPerMacroblock * layout.mbWidth * (layout.mbHeight + 1) + kBytesPerRow * layout.mbHeight;
+    return kFixedBytes + ofBands + 3 * padded + records;
 }
 
 H264EncPicture PictureAt(u8* memory, const Layout& layout) {

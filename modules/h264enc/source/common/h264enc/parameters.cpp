@@ -25,12 +25,22 @@ bool IsCodableSize(const VidEncCodecPart& codec) {
            stride * (CodesFields(codec) ? 2 : 1) <= kMaxStride;
 }
 
+// The host's flags name a level of effort, of which the lowest counts; small values are a mask of tools already.
 u32 ToolMask(u32 flags) {
+    constexpr u32 kFirstLevel = 0x100;
+    constexpr u32 kIdleBit = 0x02, kIdleBandsBit = 0x2000;  // switch nothing, but GetStatus reports them
+    constexpr u32 kSearchTools = kToolDeblocking | kToolFullSearch, kBaselineTools = kSearchTools | kToolIntra4x4;
+    constexpr u32 kMainTools = kBaselineTools | kToolCabac, kHighTools = kMainTools | kToolTransform8x8;
     constexpr struct {
         u32 flags, mask;
-    } kLevels[] = {{0x100, 0x10},    {0x600, 0x90},     {0x1800, 0xD0},         {0x8000, 0x2D2},
-                   {0x10000, 0x6D0}, {0x20000, 0x16D2}, {kFlagTwoBands, 0x36D2}};
-    if (flags < 0x100) return flags;
+    } kLevels[] = {{kFirstLevel, kToolDeblocking},
+                   {0x200 | 0x400, kSearchTools},
+                   {0x800 | 0x1000, kBaselineTools},
+                   {kFlagMainProfile, kMainTools | kIdleBit},
+                   {0x10000, kHighTools},
+                   {0x20000, kHighTools | kToolScalingLists | kIdleBit},
+                   {kFlagTwoBands, kHighTools | kToolScalingLists | kIdleBit | kIdleBandsBit}};
+    if (flags < kFirstLevel) return flags;
     for (const auto& level : kLevels)
         if (flags & level.flags) return level.mask;
     return kToolDeblocking;
@@ -45,10 +55,11 @@ void ApplyProfile(H264EncHandle& encoder, u32 flags) {
     tools.profileIdc = flags > kFlagMainProfile                             ? kHigh
                        : flags == kFlagMainProfile || encoder.layout.fields ? kMain
                                                                             : kBaseline;
-    tools.levelIdc = flags < kFlagMainProfile ? 30 : 41;
+    tools.levelIdc = flags < kFlagMainProfile ? 30 : 41;  // levels 3.0 and 4.1
     if (tools.mask != encoder.tools.mask || tools.profileIdc != encoder.tools.profileIdc) encoder.keyOwed = true;
 }
 
+// The presets of error resilience: how many macroblocks of a CIF picture are refreshed, and in how many slices.
 void ApplyECParam(H264EncHandle& encoder, s32 preset) {
     constexpr struct { s32 refreshedInCif, slices; } kPresets[] = {{0, 1}, {4, 4}, {9, 4}};
     encoder.wantedTools.constrainedIntra = true;
@@ -93,7 +104,8 @@ u32 ReadLayout(const VidEncCodecPart& codec, Layout& layout) {
     layout.fields = CodesFields(codec);
 
     const auto* threads = FindParamItem<const VidEncThreadItem>(codec.ptExtension, VID_ITEM_ENC_THREADS);
-    layout.bands = threads ? threads->l32Count : static_cast<u32>(codec.l32ToolFlags) & kFlagTwoBands ? 2 : 1;
+    const s32 bandsByFlags = (static_cast<u32>(codec.l32ToolFlags) & kFlagTwoBands) ? 2 : 1;
+    layout.bands = threads ? threads->l32Count : bandsByFlags;
     if (layout.bands < 1 || layout.bands > EncWorkers::kMaxShares) return kErrors["ERR_VID_H264ENC_SET_ENC_NUM_ERR"];
 
     layout.workBytes = Clip3(kMinWorkBytes, kMaxWorkBytes, ItemValue(codec, VID_ITEM_ENC_BS_SIZE, kDefaultWorkBytes));

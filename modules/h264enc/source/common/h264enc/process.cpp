@@ -56,9 +56,13 @@ PictureSetup FrameSetup(const H264EncHandle& encoder, const u8* samples, bool ke
     setup.tools = key ? encoder.wantedTools : encoder.tools;
     setup.mbWidth = layout.mbWidth;
     setup.mbHeight = layout.mbHeight;
-    setup.source = {samples,      samples + lumaBytes, samples + lumaBytes + chromaBytes,
-                    layout.width, layout.width / 2,    layout.width,
-                    layout.height};
+    setup.source = {.y = samples,
+                    .u = samples + lumaBytes,
+                    .v = samples + lumaBytes + chromaBytes,
+                    .lumaStride = layout.width,
+                    .chromaStride = layout.width / 2,
+                    .width = layout.width,
+                    .height = layout.height};
     setup.recon = encoder.recon;
     setup.reference = encoder.reference;
     setup.lumaStride = layout.LumaStride();
@@ -198,9 +202,13 @@ u32 CodeBands(H264EncHandle& encoder, const PictureSetup& picture, PictureOutput
 u32 H264EncoderProcessInternal(H264EncHandle& encoder, PictureSetup picture, PictureOutput& output) {
     RateControl& rc = encoder.rateControl;
     const s32 macroblocks = picture.mbWidth * picture.mbHeight;
-    if (RateControlBeforePicture(rc, {picture.key, picture.bottomField, encoder.picturesCoded, picture.mbHeight,
-                                      macroblocks, !encoder.keyOwed}))
-        return VID_NO_PICTURE;
+    const RateControlPicture planned = {.key = picture.key,
+                                        .secondField = picture.bottomField,
+                                        .picturesCoded = encoder.picturesCoded,
+                                        .rows = picture.mbHeight,
+                                        .blocks = macroblocks,
+                                        .mayWait = !encoder.keyOwed};
+    if (RateControlBeforePicture(rc, planned)) return VID_NO_PICTURE;
     picture.qp = rc.pictureQp;
     picture.rowSteps = !picture.key || rc.fixedKeyQp < 0;
     picture.bandsFinish = BandsCanFinishThemselves(picture, encoder.layout.bands, encoder.layout.workBytes);
@@ -218,9 +226,11 @@ u32 H264EncoderProcessInternal(H264EncHandle& encoder, PictureSetup picture, Pic
 }
 
 u32 AppendDigest(H264EncHandle& encoder, PictureOutput& output) {
-    u32 error =
-        kDigestUnitBytes > encoder.layout.outputLimit - output.bytes ? kErrors["ERR_VID_H264ENC_MAX_FRAME_LEN"] : 0;
-    if (!error && encoder.packets) error = EnterPacket(output, kDigestUnitBytes);
+    u32 error = 0;
+    if (kDigestUnitBytes > encoder.layout.outputLimit - output.bytes)
+        error = kErrors["ERR_VID_H264ENC_MAX_FRAME_LEN"];
+    else if (encoder.packets)
+        error = EnterPacket(output, kDigestUnitBytes);
     if (error) {
         RateControlAfterFailure(encoder.rateControl, 0);
         return error;

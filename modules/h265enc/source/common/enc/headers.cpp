@@ -46,12 +46,12 @@ void PictureSize(BitWriter& writer, const H265EncConfig& config) {
 }
 
 void BlockSizes(BitWriter& writer, const H265EncConfig& config) {
-    Count(writer, config.log2CtuSize - config.splitDepth - 3);
-    Count(writer, config.splitDepth);
-    Count(writer, config.log2MinTu - 2);
-    Count(writer, config.log2MaxTu - config.log2MinTu);
-    Count(writer, config.interTuDepth - 1);
-    Count(writer, config.intraTuDepth - 1);
+    Count(writer, config.log2CtuSize - config.splitDepth - 3);  // log2_min_luma_coding_block_size_minus3
+    Count(writer, config.splitDepth);                           // log2_diff_max_min_luma_coding_block_size
+    Count(writer, config.log2MinTu - 2);                        // log2_min_luma_transform_block_size_minus2
+    Count(writer, config.log2MaxTu - config.log2MinTu);         // log2_diff_max_min_luma_transform_block_size
+    Count(writer, config.interTuDepth - 1);                     // max_transform_hierarchy_depth_inter
+    Count(writer, config.intraTuDepth - 1);                     // max_transform_hierarchy_depth_intra
 }
 
 // The picture before is the only reference.
