@@ -1,3 +1,4 @@
+// The row of the H.265 encoder in the table that the shared encoder tests go through.
 #include "encoder_rows.h"
 #include "h265enc/insides.h"
 

@@ -1,3 +1,4 @@
+// The rows of the MPEG-4, H.263 and MPEG-2 encoders in the table that the shared encoder tests go through.
 #include "encoder_rows.h"
 #include "mpegenc/insides.h"
 

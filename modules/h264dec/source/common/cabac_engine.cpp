@@ -1,3 +1,4 @@
+// Starts the arithmetic decoder and its contexts for a slice.
 #include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {

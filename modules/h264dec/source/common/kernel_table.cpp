@@ -1,3 +1,4 @@
+// Chooses the decoder's kernels for the processor.
 #include "h264dec/include/kernel_forms.h"
 #include "h264dec/include/macroblock_layer.h"
 #include "runtime/include/cpu_features.h"

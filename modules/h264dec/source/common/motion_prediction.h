@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "common/base/arithmetic.h"
 #include "h264dec/include/slice_context.h"
 
 namespace orv::h264dec {
@@ -75,10 +76,6 @@ struct MbNeighbourMotion {
     }
 };
 
-inline s16 Median(s16 a, s16 b, s16 c) {
-    return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
-
 // The vector of the only neighbour that uses the same reference, otherwise the median.
 [[gnu::always_inline]] inline H264DecMv MedianPrediction(const NeighbourMotion& a, const NeighbourMotion& b,
                                                          const NeighbourMotion& c, s32 ref) {
@@ -87,7 +84,7 @@ inline s16 Median(s16 a, s16 b, s16 c) {
     if (sameA + sameB + sameC == 1) return sameA ? a.mv : sameB ? b.mv : c.mv;
     if (b.ref == H264DEC_REF_UNAVAILABLE && c.ref == H264DEC_REF_UNAVAILABLE && a.ref != H264DEC_REF_UNAVAILABLE)
         return a.mv;
-    return {Median(a.mv.x, b.mv.x, c.mv.x), Median(a.mv.y, b.mv.y, c.mv.y)};
+    return {MedianOfThree(a.mv.x, b.mv.x, c.mv.x), MedianOfThree(a.mv.y, b.mv.y, c.mv.y)};
 }
 
 // Predictor of a 16x16 partition.

@@ -1,3 +1,4 @@
+// Repeats the edge samples of a picture into its border.
 #include "common/picture/borders.h"
 #include "h264dec/source/common/recon.h"
 

@@ -1,3 +1,4 @@
+// Reconstructs a macroblock from its prediction and its residual.
 #include <array>
 #include <bit>
 

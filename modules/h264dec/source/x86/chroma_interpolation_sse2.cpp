@@ -1,3 +1,4 @@
+// Chroma interpolation with SSE2.
 #include "common/h264/chroma_interpolation_simd.h"
 #include "h264dec/include/kernel_forms.h"
 

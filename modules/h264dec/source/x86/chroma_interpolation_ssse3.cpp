@@ -1,3 +1,4 @@
+// Chroma interpolation with SSSE3.
 #include "common/h264/chroma_interpolation_simd.h"
 #include "h264dec/include/kernel_forms.h"
 

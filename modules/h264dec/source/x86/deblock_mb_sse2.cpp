@@ -1,3 +1,4 @@
+// Deblocks a macroblock with SSE2.
 #include "h264dec/source/x86/deblock_mb_simd.h"
 
 namespace orv::h264dec {

@@ -1,3 +1,4 @@
+// Intra prediction with SSSE3.
 #include "common/h264/intra_prediction_simd.h"
 #include "h264dec/include/kernel_forms.h"
 

@@ -1,3 +1,4 @@
+// Luma interpolation with SSSE3.
 #include "common/h264/luma_interpolation_simd.h"
 #include "h264dec/include/kernel_forms.h"
 

@@ -1,3 +1,4 @@
+// Averages and weights predictions with SSE2.
 #include "common/h264/motion_compensation.h"
 #include "common/h264/prediction_weights_simd.h"
 #include "h264dec/include/kernel_forms.h"

@@ -1,3 +1,4 @@
+// Adds inverse transforms to a prediction with SSE2.
 #include "common/h264/inverse_transforms_simd.h"
 #include "h264dec/include/kernel_forms.h"
 

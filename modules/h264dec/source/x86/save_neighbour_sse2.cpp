@@ -1,3 +1,4 @@
+// Keeps the edge samples of a macroblock for its neighbours, with SSE2.
 #include "common/simd/vectors.h"
 #include "h264dec/include/kernel_forms.h"
 

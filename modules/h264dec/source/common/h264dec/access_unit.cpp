@@ -1,3 +1,4 @@
+// Goes through the NAL units of an access unit and passes each to its reader.
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/errors.h"
 

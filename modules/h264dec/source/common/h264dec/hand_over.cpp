@@ -1,3 +1,4 @@
+// Hands a parsed picture to a worker, and collects it when it is done.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>

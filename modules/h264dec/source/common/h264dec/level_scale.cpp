@@ -1,3 +1,4 @@
+// From the scaling lists to the factors that dequantise levels.
 #include <algorithm>
 #include <array>
 

@@ -1,3 +1,4 @@
+// The module's operations other than Process.
 #include <algorithm>
 #include <limits>
 #include <memory>

@@ -1,3 +1,4 @@
+// Process: from the host's input to the next picture that is due.
 #include <algorithm>
 
 #include "h264dec/include/decoder.h"

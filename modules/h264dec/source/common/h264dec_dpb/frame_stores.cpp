@@ -1,3 +1,4 @@
+// The memory of decoded frames: how stores are made, taken and freed.
 #include <algorithm>
 #include <memory>
 

@@ -1,3 +1,4 @@
+// Marks decoded pictures as references, and unmarks them.
 #include <algorithm>
 
 #include "h264dec/include/dpb.h"

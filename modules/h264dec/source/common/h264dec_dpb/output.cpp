@@ -1,3 +1,4 @@
+// Writes the cropped picture of a frame store to the host.
 #include "h264dec/include/decoder.h"
 #include "h264dec/include/kernels.h"
 

@@ -1,3 +1,4 @@
+// Picture order counts of all three types.
 #include <algorithm>
 
 #include "h264dec/include/dpb.h"

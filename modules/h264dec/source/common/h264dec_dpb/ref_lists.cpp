@@ -1,3 +1,4 @@
+// The reference picture lists of a slice.
 #include <algorithm>
 #include <cstdlib>
 

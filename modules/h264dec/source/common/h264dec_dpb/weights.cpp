@@ -1,3 +1,4 @@
+// The prediction weights of a slice, and the factors that scale its temporal direct vectors.
 #include <algorithm>
 #include <cstdlib>
 
