@@ -114,7 +114,8 @@ TEST(RateControl, ClockAndRowModelOutlastYears) {
     const s64 frames = s64{1} << 32, ticks = frames * (1024000 / 15);
     rc.clock = {rc.clock.time + ticks, rc.clock.lastCoded + ticks, rc.clock.previousCoded + ticks,
                 rc.clock.codedFrames + frames};
-    const s64 factor = INT64_MAX / 2 / rc.bucket.modelSum + 1;
+    // The model halves its sum above half the range, and its count above 2^41.
+    const s64 factor = std::min(INT64_MAX / 2 / rc.bucket.modelSum, (s64{1} << 41) / rc.bucket.modelCount) + 1;
     rc.bucket.modelSum *= factor;
     rc.bucket.modelCount *= factor;
     encoder.Feed(500, 8000);

@@ -25,15 +25,13 @@ s32 MeanSample(const Plane& plane) {
 
 bool SceneChanged(SceneMeans& previous, const Picture& picture) {
     s32 difference = 0, share = 0;
-    const auto compare = [&](s32& lastMean, const Plane& plane) {
-        const s32 mean = MeanSample(plane), change = std::abs(lastMean - mean);
+    for (s32 i = 0; i < 3; ++i) {
+        const s32 mean = MeanSample(picture.planes[i]);
+        const s32 change = std::abs(previous.means[i] - mean);
         difference += change;
         share += change * 256 / (mean + 1);
-        lastMean = mean;
-    };
-    compare(previous.l32SceneMeanY, picture.planes[0]);
-    compare(previous.l32SceneMeanU, picture.planes[1]);
-    compare(previous.l32SceneMeanV, picture.planes[2]);
+        previous.means[i] = static_cast<u8>(mean);
+    }
     return difference >= kLeastDifference && share >= kLeastShare;
 }
 

@@ -80,11 +80,15 @@ bool DecOutputApplyItems(DecOutputStage& stage, const VidDecParam& param) {
     return true;
 }
 
-bool DecOutputBeginCall(DecOutputStage& stage, const VidDecInput& input, VidDecOutput& output) {
+void DecOutputPresetValidArea(VidDecOutput& output) {
     if (auto* area = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
         area->l32Value = 0;
         area->l32ValidArea = 100;
     }
+}
+
+bool DecOutputBeginCall(DecOutputStage& stage, const VidDecInput& input, VidDecOutput& output) {
+    DecOutputPresetValidArea(output);
     stage.l32DigestMismatch = stage.u8TextSeen = 0;
     if (!stage.l32DigestCheck) return true;
     if (!FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_DIGEST)) return false;

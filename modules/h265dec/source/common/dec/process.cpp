@@ -4,6 +4,7 @@
 #include "h265dec/include/errors.h"
 #include "h265dec/include/kernels.h"
 #include "runtime/include/codec_module.h"
+#include "runtime/include/dec_output.h"
 
 namespace orv::h265dec {
 namespace {
@@ -43,10 +44,7 @@ void ForgetStream(H265DecMTDecoder& decoder) {
 
 u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     if (const u32 error = H265DecCheckInput(decoder, input)) return error;
-    if (auto* area = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
-        area->l32Value = 0;
-        area->l32ValidArea = 100;
-    }
+    DecOutputPresetValidArea(output);
     if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
     if (!H265DecHandOver(decoder, input)) return VID_NO_PICTURE;
     H265DecCollectFinished(decoder);

@@ -7,7 +7,7 @@ namespace orv::resizer {
 
 // The mean samples of the previous picture, zeros before the first.
 struct SceneMeans {
-    s32 l32SceneMeanY, l32SceneMeanU, l32SceneMeanV;
+    u8 means[3];  // Y, U, V; bytes, so that the handle fits its promised size
 };
 
 // Takes the means of a planar picture and tells whether they jumped.

@@ -1,6 +1,7 @@
 // One call of the host: an access unit goes in, the oldest outcome comes out.
 #include "common/params/param_items.h"
 #include "runtime/include/codec_module.h"
+#include "runtime/include/dec_output.h"
 #include "svac2dec/include/decoder.h"
 #include "svac2dec/include/errors.h"
 
@@ -92,10 +93,7 @@ u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) 
         output->u8LastPicture = decoder.tOutcomes.Count() <= 1;
         return Deliver(decoder, 0, *input, *output);
     }
-    if (auto* validArea = FindParamItem<VidDecOutItem>(output->ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
-        validArea->l32Value = 0;
-        validArea->l32ValidArea = 100;
-    }
+    DecOutputPresetValidArea(*output);
     if (const u32 error = DecodeInput(decoder, *input)) decoder.tOutcomes.Add({nullptr, error, false});
     return Deliver(decoder, decoder.tConfig.l32Workers, *input, *output);
 }
