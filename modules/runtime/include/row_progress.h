@@ -15,7 +15,8 @@ class RowProgress {
 
     // The picture's first `lines` lines will not change any more.
     void Publish(s32 lines) {
-        lines_.store(lines, std::memory_order_release);
+        // Release is not enough: notify_all looks for sleepers, and could do so before the new value can be seen.
+        lines_.store(lines, std::memory_order_seq_cst);
         lines_.notify_all();
     }
 
