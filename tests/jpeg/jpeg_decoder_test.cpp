@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "jpeg_support.h"
+#include "jpegdec/include/jpeg_decoder.h"
 #include "support/error_names.h"
 #include "support/stream_files.h"
 
@@ -201,6 +202,18 @@ TEST(JpegDecoder, TellsOfAFileThatEndsBetweenItsScans) {
         const Bytes cut(file.begin(), file.begin() + static_cast<ptrdiff_t>(length));
         EXPECT_EQ(0xA300000D, DecodeJpeg(decoder, cut, picture).result) << length;
     }
+}
+
+TEST(JpegDecoder, RefusesAnotherSizeBetweenScans) {
+    constexpr ptrdiff_t kFrameHeaderBytes = 19, kHeightLowByte = 6;
+    Bytes file = Sample("07-420-three-scans.jpg"), picture(352 * 288 * 3 / 2);
+    const auto start = [&file](size_t code) { return file.begin() + static_cast<ptrdiff_t>(code) - 1; };
+    const auto header = start(Find(file, 0xC0));
+    Bytes lower(header, header + kFrameHeaderBytes);
+    lower[kHeightLowByte] = 16;
+    file.insert(start(Find(file, 0xDA, Find(file, 0xDA))), lower.begin(), lower.end());
+    test::CodecInstance decoder(JPEG_DEC, test::JpegDecParam(352, 288));
+    EXPECT_EQ(jpegdec::kErrors["ERR_VID_JPEGDEC_HEADER_SOF0"], DecodeJpeg(decoder, file, picture).result);
 }
 
 TEST(JpegDecoder, CutAndDamagedFilesNeverHarm) {

@@ -64,6 +64,8 @@ struct JpegFrameComponent {
     u8 u8H;  // blocks in an MCU
     u8 u8V;
     u8 u8Tq;
+
+    bool operator==(const JpegFrameComponent&) const = default;
 };
 
 // From the frame header. The first component is luma; the other two are sampled half as densely across, and down
@@ -74,6 +76,7 @@ struct JpegFrame {
     JpegFrameComponent components[3];
 
     bool HalfChromaHeight() const { return components[0].u8V == 2; }
+    bool operator==(const JpegFrame&) const = default;
 };
 
 struct JpegScanComponent {

@@ -40,7 +40,12 @@ u32 JpegDecDecodePicture(JpegDecHandle& decoder, JpegReader reader, u8* picture)
     JpegDecResetPicture(decoder);
     for (u32 decoded = 0; decoded != kAllComponents;) {
         JpegScan scan;
+        const JpegFrame frame = decoder.tFrame;
+        const s32 fieldMode = decoder.l32FieldMode;
         if (const u32 error = JpegDecParseHeaders(decoder, reader, scan)) return error;
+        // With another layout, the scans before would have left parts of the picture unwritten.
+        if (decoded != 0 && (decoder.tFrame != frame || decoder.l32FieldMode != fieldMode))
+            return kErrors["ERR_VID_JPEGDEC_HEADER_SOF0"];
         if (s64{decoder.tFrame.width} > decoder.u32MaxWidth || s64{OutputHeight(decoder)} > decoder.u32MaxHeight)
             return kErrors["ERR_VID_JPEGDEC_MAX_WIDTH_HEIGHT"];
         for (s32 i = 0; i < scan.l32ScanCompNum; ++i) {
