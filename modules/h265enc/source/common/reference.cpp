@@ -54,7 +54,8 @@ void HalfPelVerInterpolation(const H265EncHandle& encoder, Rows rows) {
 }  // namespace
 
 void StripeQueue::Finish(s32 endOfStep) {
-    if (finished_.fetch_add(1, std::memory_order_release) + 1 == endOfStep) finished_.notify_all();
+    // Sequentially consistent for the sake of notify_all, as in RowProgress.
+    if (finished_.fetch_add(1, std::memory_order_seq_cst) + 1 == endOfStep) finished_.notify_all();
 }
 
 // What is missing is at most one stripe of each other thread, which takes less time than to fall asleep and be woken.
