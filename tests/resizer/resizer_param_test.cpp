@@ -93,8 +93,9 @@ TEST(ResizerParam, ProcessRefusesBadPictures) {
 TEST(ResizerParam, NamesItsErrorsAndVersion) {
     EXPECT_EQ("SELF_INIT_POINTER", ErrorName(0xC6A00001));
     EXPECT_EQ("END", ErrorName(0xC6A00038));
-    EXPECT_TRUE(ErrorName(0xC6A00039).starts_with("unnamed"));
-    char text[100];
+    char text[100] = "";
+    EXPECT_EQ(VID_ERR_CODE_UNKNOWN, ImgResizerAnalyzeErrorCode(0xC6A00039, sizeof text, text));
+    EXPECT_STREQ("", text);
     s32 length = 0;
     ASSERT_EQ(0u, ImgResizerGetVersion(text, sizeof(text), &length));
     EXPECT_EQ(0, std::string(text, static_cast<size_t>(length))

@@ -6,6 +6,7 @@
 #include "orvcodec/orvcodec.h"
 #include "orvconvert/formats.h"
 #include "runtime/include/dec_workers.h"
+#include "support/error_names.h"
 #include "support/stream_files.h"
 
 namespace orv::test {
@@ -89,9 +90,7 @@ class DecoderHost {
             pictures.push_back(
                 {output.l32Width, output.l32Height, output.l32PictureType, Bytes(&*buffer_.cbegin(), end)});
         } else if (answer != VID_NO_PICTURE) {
-            char name[200] = "";
-            EXPECT_EQ(0u, VideoUnitDecoderAnalyzeErrorCode(decoder_, answer, sizeof name, name)) << answer;
-            errors.push_back(name);
+            errors.push_back(DecoderErrorName(answer));
         }
         return answer;
     }
