@@ -19,39 +19,29 @@ inline void Transpose8x8(Vector (&m)[8]) {
     }
 }
 
+// One of the three steps of a transposition: the bytes of vectors i and i + 4 in turn.
+[[gnu::always_inline]] inline void InterleaveBytes(const Vector (&from)[8], Vector (&to)[8]) {
+    for (s32 i = 0; i < 4; ++i) {
+        to[2 * i] = _mm_unpacklo_epi8(from[i], from[i + 4]);
+        to[2 * i + 1] = _mm_unpackhi_epi8(from[i], from[i + 4]);
+    }
+}
+
 // Sixteen rows of eight bytes become eight rows of sixteen.
 inline void TransposeIn(const u8* const (&rows)[2], ptrdiff_t stride, Vector (&columns)[8]) {
     Vector a[8], b[8];  // rows i and i + 8 side by side, then interleaved step by step
     for (s32 i = 0; i < 8; ++i)
         a[i] = _mm_unpacklo_epi8(Load8(rows[0] + i * stride), Load8(rows[1] + i * stride));
-    for (s32 i = 0; i < 4; ++i) {
-        b[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
-        b[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        a[2 * i] = _mm_unpacklo_epi8(b[i], b[i + 4]);
-        a[2 * i + 1] = _mm_unpackhi_epi8(b[i], b[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        columns[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
-        columns[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
-    }
+    InterleaveBytes(a, b);
+    InterleaveBytes(b, a);
+    InterleaveBytes(a, columns);
 }
 
 inline void TransposeOut(const Vector (&columns)[8], u8* const (&rows)[2], ptrdiff_t stride) {
     Vector a[8], b[8];
-    for (s32 i = 0; i < 4; ++i) {
-        a[2 * i] = _mm_unpacklo_epi8(columns[i], columns[i + 4]);
-        a[2 * i + 1] = _mm_unpackhi_epi8(columns[i], columns[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        b[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 4]);
-        b[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 4]);
-    }
-    for (s32 i = 0; i < 4; ++i) {
-        a[2 * i] = _mm_unpacklo_epi8(b[i], b[i + 4]);
-        a[2 * i + 1] = _mm_unpackhi_epi8(b[i], b[i + 4]);
-    }
+    InterleaveBytes(columns, a);
+    InterleaveBytes(a, b);
+    InterleaveBytes(b, a);
     for (s32 i = 0; i < 4; ++i) {
         Store8(rows[0] + 2 * i * stride, a[i]);
         StoreHigh8(rows[0] + (2 * i + 1) * stride, a[i]);
