@@ -42,22 +42,17 @@ struct Picture {
 // Decodes 300 pictures with n workers, or in this thread for n = 0, and returns a row of each.
 std::vector<u32> DecodeAll(s32 workers) {
     std::vector<Frame> frames(10);
-    Picture pictures[FrameRing::kMaxMembers];
-    void* members[FrameRing::kMaxMembers];
-    for (s32 i = 0; i < FrameRing::kMaxMembers; ++i)
+    Picture pictures[kMaxRingMembers];
+    Picture* members[kMaxRingMembers];
+    for (s32 i = 0; i < kMaxRingMembers; ++i)
         members[i] = &pictures[i];
-    FrameRing ring = {};
-    const auto decode = [](void* member) { static_cast<Picture*>(member)->Decode(); };
-    EXPECT_TRUE(workers == 0 || ring.Open(decode, members, workers + 1));
+    FrameRing<Picture> ring = {};
+    EXPECT_TRUE(workers == 0 || ring.Open([](Picture& picture) { picture.Decode(); }, members, workers + 1));
     std::vector<u32> results;
-    const auto collect = [&] {
-        const auto* picture = static_cast<const Picture*>(ring.Collect());
-        if (picture) results.push_back(picture->frame->rows[kRows / 2 - 1]);
-        return picture != nullptr;
-    };
+    const auto takeBack = [&](const Picture& picture) { results.push_back(picture.frame->rows[kRows / 2 - 1]); };
     for (size_t i = 0; i < 300; ++i) {
-        if (workers > 0 && ring.Full()) collect();
-        Picture& picture = workers > 0 ? *static_cast<Picture*>(ring.Next()) : pictures[0];
+        if (workers > 0 && ring.Full()) takeBack(*ring.Collect());
+        Picture& picture = workers > 0 ? ring.Next() : pictures[0];
         picture.frame = &frames[i % frames.size()];
         picture.frame->progress.Restart();
         for (size_t k = 0; k < 2; ++k)
@@ -67,11 +62,10 @@ std::vector<u32> DecodeAll(s32 workers) {
             ring.Start();
         } else {
             picture.Decode();
-            results.push_back(picture.frame->rows[kRows / 2 - 1]);
+            takeBack(picture);
         }
     }
-    while (collect()) {
-    }
+    ring.Drain(takeBack);
     ring.Close();
     return results;
 }
@@ -87,9 +81,9 @@ TEST(FrameRing, CloseWaitsForPicturesInFlight) {
     Frame frame = {};
     Picture picture, other;
     picture.frame = &frame;
-    void* members[] = {&picture, &other};
-    FrameRing ring = {};
-    ASSERT_TRUE(ring.Open([](void* member) { static_cast<Picture*>(member)->Decode(); }, members, 2));
+    Picture* members[] = {&picture, &other};
+    FrameRing<Picture> ring = {};
+    ASSERT_TRUE(ring.Open([](Picture& picture) { picture.Decode(); }, members, 2));
     ring.Start();
     ring.Close();
     EXPECT_EQ(kRows - 1u, frame.rows[kRows - 1]);

@@ -46,8 +46,8 @@ struct H264DecMTDecoder {
     s32 l32HostHeight;
     u8* pu8Records;  // the units of the current input
 
-    H264DecSubDecoder* aptSub[FrameRing::kMaxMembers];
-    FrameRing tRing;
+    H264DecSubDecoder* aptSub[kMaxRingMembers];
+    FrameRing<H264DecSubDecoder> tRing;
     u8 u8Threading;  // pictures go to the ring; else they are decoded in the calling thread by the first sub-decoder
     s64 s64Call;     // counts the inputs, from 1
 

@@ -18,8 +18,8 @@ struct H265DecMTDecoder {
     VideoManager* ptManager;
     H265DecConfig tConfig;
     s32 l32HostWidth, l32HostHeight;  // the largest picture that the host's buffers take now
-    H265DecContext* aptContext[FrameRing::kMaxMembers];
-    FrameRing tRing;
+    H265DecContext* aptContext[kMaxRingMembers];
+    FrameRing<H265DecContext> tRing;
     H265DecParamSets tSets;
     H265DecDpb tDpb;
     H265DecOutputOrder tOrder;

@@ -22,35 +22,48 @@
 
 namespace orv {
 
+constexpr s32 kMaxRingMembers = 8;
+
 enum DecThreadCommand : u32 { DEC_THREAD_CMD_DECODE = 0xAAAA0000, DEC_THREAD_CMD_EXIT = 0x55550000 };
 
 // A ring of n + 1 picture decoders with a worker each, of which n work at a time: the calling thread prepares the next
 // picture in the one that is left. All zeros is a closed ring.
 //
-//     if (ring.Full()) Finish(ring.Collect());
+//     if (ring.Full()) TakeBack(*ring.Collect());
 //     Prepare(ring.Next());
 //     ring.Start();
+//     ring.Drain([&](Member& member) { TakeBack(member); });
+template <class Member>
 class FrameRing {
  public:
-    static constexpr s32 kMaxMembers = 8;
-    using DecodePicture = void (*)(void* member);
+    using DecodePicture = void (*)(Member& member);
 
     // Returns false when a thread could not be had; the ring is closed then.
-    bool Open(DecodePicture decode, void* const* members, s32 count);
+    bool Open(DecodePicture decode, Member* const* members, s32 count);
     void Close();  // lets pictures in flight end first
 
-    void* Next() const { return workers_[next_].member; }
+    Member& Next() const { return *workers_[next_].member; }
     void Start();
     bool Full() const { return inFlight_ == count_ - 1; }
-    // The oldest picture in flight, null when there is none: Collect waits for it, CollectFinished gives it only when
-    // its worker has finished.
-    void* Collect() { return CollectWithin(kOSWaitForever); }
-    void* CollectFinished() { return CollectWithin(0); }
+    // The oldest picture in flight when it has ended; null when there is none.
+    Member* Collect() { return CollectWithin(kOSWaitForever); }
+
+    // Take back all pictures in flight, or those whose workers have finished.
+    template <class TakeBack>
+    void Drain(TakeBack takeBack) {
+        while (Member* const member = Collect())
+            takeBack(*member);
+    }
+    template <class TakeBack>
+    void CollectFinished(TakeBack takeBack) {
+        while (Member* const member = CollectWithin(0))
+            takeBack(*member);
+    }
 
  private:
     struct Worker {
         DecodePicture decode;
-        void* member;
+        Member* member;
         DecThreadCommand u32Cmd;  // written before the semaphore is set
         OSSemHandle ptCmdSem;
         OSSemHandle ptDoneSem;
@@ -58,25 +71,27 @@ class FrameRing {
     };
 
     static u32 Run(void* worker);
-    void* CollectWithin(s32 milliseconds);
+    Member* CollectWithin(s32 milliseconds);
 
-    Worker workers_[kMaxMembers];
+    Worker workers_[kMaxRingMembers];
     s32 count_;
     s32 next_;
     s32 inFlight_;
 };
 
-inline u32 FrameRing::Run(void* argument) {
+template <class Member>
+u32 FrameRing<Member>::Run(void* argument) {
     auto* worker = static_cast<Worker*>(argument);
     while (OSWaitSem(worker->ptCmdSem, kOSWaitForever) == OS_WAIT_SIGNALLED &&
            worker->u32Cmd == DEC_THREAD_CMD_DECODE) {
-        worker->decode(worker->member);
+        worker->decode(*worker->member);
         OSSetSem(worker->ptDoneSem);
     }
     return 0;
 }
 
-inline bool FrameRing::Open(DecodePicture decode, void* const* members, s32 count) {
+template <class Member>
+bool FrameRing<Member>::Open(DecodePicture decode, Member* const* members, s32 count) {
     *this = {};
     count_ = count;
     for (s32 i = 0; i < count; ++i) {
@@ -94,7 +109,8 @@ inline bool FrameRing::Open(DecodePicture decode, void* const* members, s32 coun
     return true;
 }
 
-inline void FrameRing::Close() {
+template <class Member>
+void FrameRing<Member>::Close() {
     while (Collect()) {
     }
     for (Worker& worker : workers_) {
@@ -107,7 +123,8 @@ inline void FrameRing::Close() {
     *this = {};
 }
 
-inline void FrameRing::Start() {
+template <class Member>
+void FrameRing<Member>::Start() {
     Worker& worker = workers_[next_];
     worker.u32Cmd = DEC_THREAD_CMD_DECODE;
     next_ = (next_ + 1) % count_;
@@ -115,7 +132,8 @@ inline void FrameRing::Start() {
     OSSetSem(worker.ptCmdSem);
 }
 
-inline void* FrameRing::CollectWithin(s32 milliseconds) {
+template <class Member>
+Member* FrameRing<Member>::CollectWithin(s32 milliseconds) {
     if (inFlight_ == 0) return nullptr;
     Worker& oldest = workers_[(next_ + count_ - inFlight_) % count_];
     if (OSWaitSem(oldest.ptDoneSem, milliseconds) == OS_WAIT_TIMEOUT) return nullptr;

@@ -45,9 +45,9 @@ struct SVAC2DecMTDecoder {
     u8* pu8SegmentMemory;
     SVAC2DecSegmentMaps tSegmentMaps;
 
-    SVAC2DecContext* aptContext[FrameRing::kMaxMembers];
-    FrameRing tRing;
-    AnswerQueue<SVAC2DecOutcome, FrameRing::kMaxMembers> tOutcomes;
+    SVAC2DecContext* aptContext[kMaxRingMembers];
+    FrameRing<SVAC2DecContext> tRing;
+    AnswerQueue<SVAC2DecOutcome, kMaxRingMembers> tOutcomes;
 
     SVAC2DecOsdRenderer tOsd;
 };
@@ -79,8 +79,8 @@ u32 SVAC2DecDetectAccessUnitPPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain un
 // Starts the picture whose header was read last and queues its outcome; after an error nothing is queued.
 u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, u32 userValue);
 
-// Waits for the oldest picture in flight; false when there is none.
-bool SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder);
+// Waits for the oldest picture in flight.
+void SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder);
 void SVAC2DecCollectFinished(SVAC2DecMTDecoder& decoder);
 
 // What follows does not refer to anything before.

@@ -14,7 +14,7 @@ constexpr s32 kMaxFramesInUse = 10;
 
 struct SVAC2DecDpb {
     // Every picture that is not yet delivered keeps one frame more alive, and the oldest of them its predecessor.
-    SVAC2DecDpbFrame atFrame[kMaxFramesInUse + FrameRing::kMaxMembers + 1];
+    SVAC2DecDpbFrame atFrame[kMaxFramesInUse + kMaxRingMembers + 1];
     SVAC2DecDpbFrame* ptPrevious;  // the last picture, held for its vectors
     s64 s64DecodeCount;            // picture headers so far
 };

@@ -44,9 +44,9 @@ struct SVACDecMTDecoder {
     s32 l32OutHeight;
     u8* pu8InputBuf;  // the units of the current input
 
-    SVACDecSubDecoder* ptSubDecoder[FrameRing::kMaxMembers];
-    u8* pu8Bitstream[FrameRing::kMaxMembers];  // one for each that has a worker
-    FrameRing tRing;
+    SVACDecSubDecoder* ptSubDecoder[kMaxRingMembers];
+    u8* pu8Bitstream[kMaxRingMembers];  // one for each that has a worker
+    FrameRing<SVACDecSubDecoder> tRing;
     SVACDecSubDecoder* ptCurSubDecoder;  // that of the latest picture, as long as it is in flight
     s32 l32Threading;  // pictures go to the ring; else the first sub-decoder decodes them in the calling thread
 

@@ -8,9 +8,9 @@
 
 namespace orv::svacdec {
 
-constexpr s32 kOutputDelay = 1;                          // pictures that stay back
-constexpr s32 kMaxWaitingPictures = 20;                  // for a call that delivers them
-constexpr s32 kMaxOwedAnswers = FrameRing::kMaxMembers;  // to calls that did not wait for the workers
+constexpr s32 kOutputDelay = 1;                   // pictures that stay back
+constexpr s32 kMaxWaitingPictures = 20;           // for a call that delivers them
+constexpr s32 kMaxOwedAnswers = kMaxRingMembers;  // to calls that did not wait for the workers
 
 // With no picture in flight one is always free. Only those that have been needed have memory.
 constexpr s32 kMaxFrameStores = kMaxWaitingPictures + kMaxOwedAnswers + kMaxRefFrames + 1;

@@ -9,7 +9,7 @@ namespace orv {
 namespace {
 
 constexpr s32 kMinWorkers = 2;
-constexpr s32 kMaxWorkers = FrameRing::kMaxMembers - 1;
+constexpr s32 kMaxWorkers = kMaxRingMembers - 1;
 
 DecWorkerRule workerRule = DecWorkerRule::kBySize;
 

@@ -36,10 +36,11 @@ void H264DecExitDecAccessUnit(H264DecMTDecoder& decoder, const H264DecSubDecoder
     decoder.tOrder.Judge(sub.tOutcome);
 }
 
-// Takes what the ring gave back; false when that was nothing.
-bool Collected(H264DecMTDecoder& decoder, void* member) {
-    if (member) H264DecExitDecAccessUnit(decoder, *static_cast<const H264DecSubDecoder*>(member));
-    return member != nullptr;
+// Waits for the oldest picture in flight; false when there is none.
+bool TakeBackOldest(H264DecMTDecoder& decoder) {
+    const H264DecSubDecoder* const oldest = decoder.tRing.Collect();
+    if (oldest) H264DecExitDecAccessUnit(decoder, *oldest);
+    return oldest != nullptr;
 }
 
 // Sizes beyond the host's are refused before anything is allocated for them.
@@ -94,8 +95,7 @@ H264DecFrameStore* FindFirstField(H264DecMTDecoder& decoder, const H264DecSliceS
 H264DecFrameStore* TakeStore(H264DecMTDecoder& decoder) {
     for (;;) {
         if (H264DecFrameStore* store = H264DecFindFreeStore(decoder.tDpb)) return store;
-        if (!Collected(decoder, decoder.tRing.Collect()) &&
-            !decoder.tOrder.GiveUpPicture(kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"]))
+        if (!TakeBackOldest(decoder) && !decoder.tOrder.GiveUpPicture(kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"]))
             return nullptr;
     }
 }
@@ -241,8 +241,8 @@ u32 StartPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const
                  const VidDecInput& input) {
     if (const u32 error = CheckSize(decoder, unit.tSps)) return error;
     FitBuffer(decoder, unit.tSps);
-    if (decoder.u8Threading && decoder.tRing.Full()) Collected(decoder, decoder.tRing.Collect());
-    auto& sub = *(decoder.u8Threading ? static_cast<H264DecSubDecoder*>(decoder.tRing.Next()) : decoder.aptSub[0]);
+    if (decoder.u8Threading && decoder.tRing.Full()) TakeBackOldest(decoder);
+    H264DecSubDecoder& sub = decoder.u8Threading ? decoder.tRing.Next() : *decoder.aptSub[0];
     sub.tSps = unit.tSps;
     sub.tPps = unit.tPps;
     sub.pu8Records = records;
@@ -265,13 +265,11 @@ u32 StartPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const
 }  // namespace
 
 void H264DecCollectFinished(H264DecMTDecoder& decoder) {
-    while (Collected(decoder, decoder.tRing.CollectFinished())) {
-    }
+    decoder.tRing.CollectFinished([&](H264DecSubDecoder& sub) { H264DecExitDecAccessUnit(decoder, sub); });
 }
 
 void H264DecDrain(H264DecMTDecoder& decoder) {
-    while (Collected(decoder, decoder.tRing.Collect())) {
-    }
+    decoder.tRing.Drain([&](H264DecSubDecoder& sub) { H264DecExitDecAccessUnit(decoder, sub); });
 }
 
 void H264DecCloseFirstField(H264DecMTDecoder& decoder) {

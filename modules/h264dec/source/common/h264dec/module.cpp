@@ -99,10 +99,6 @@ class Memory {
     u32 error_ = 0;
 };
 
-void H264DecoderThreadProc(void* member) {
-    H264DecDecodePicture(*static_cast<H264DecSubDecoder*>(member));
-}
-
 u32 Start(const VidDecParam& param, H264DecMTDecoder& decoder) {
     decoder.u32CodecId = param.tCodec.u32CodecId;
     decoder.l32UserWord = param.tCodec.l32UserWord;
@@ -113,9 +109,7 @@ u32 Start(const VidDecParam& param, H264DecMTDecoder& decoder) {
     decoder.l32RecoveryFrameNum = kNoRecovery;
     if (!DecOutputOpen(decoder.tOutput, param)) return kErrors["ERR_VID_H264DEC_DI_MODE"];
     if (!decoder.tConfig.u8Threaded) return 0;
-    void* members[FrameRing::kMaxMembers];
-    std::copy(std::begin(decoder.aptSub), std::end(decoder.aptSub), members);
-    return decoder.tRing.Open(H264DecoderThreadProc, members, decoder.tConfig.l32Threads + 1)
+    return decoder.tRing.Open(H264DecDecodePicture, decoder.aptSub, decoder.tConfig.l32Threads + 1)
                ? 0
                : kErrors["ERR_VID_H264DEC_CREAT_THREAD"];
 }

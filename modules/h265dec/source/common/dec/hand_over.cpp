@@ -31,8 +31,7 @@ u32 H265DecH265DetectAccessUnit(H265DecParamSets& sets, const H265DecContext& co
 }
 
 H265DecContext& IdleContext(const H265DecMTDecoder& decoder) {
-    return decoder.tConfig.l32Contexts > 1 ? *static_cast<H265DecContext*>(decoder.tRing.Next())
-                                           : *decoder.aptContext[0];
+    return decoder.tConfig.l32Contexts > 1 ? decoder.tRing.Next() : *decoder.aptContext[0];
 }
 
 u32 TakeIn(H265DecMTDecoder& decoder, const VidDecInput& input, H265DecContext& context, AccessUnit& access) {
@@ -105,17 +104,9 @@ u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 u
     return TakeFrames(decoder, slice, userValue, context);
 }
 
-void H265DecExitDecAccessUnit(H265DecMTDecoder& decoder, void* member) {
-    H265DecContext& context = *static_cast<H265DecContext*>(member);
+void H265DecExitDecAccessUnit(H265DecMTDecoder& decoder, H265DecContext& context) {
     H265DecReleaseReferences(context.tReferences);
     decoder.tOrder.Judge({context.ptPicture, context.u32Result, context.idr, context.tSps.maxNumReorderPics});
-}
-
-// Waits for the oldest picture in flight and judges it; false when there is none.
-bool H265DecoderThreadWaitFinish(H265DecMTDecoder& decoder) {
-    void* const member = decoder.tRing.Collect();
-    if (member) H265DecExitDecAccessUnit(decoder, member);
-    return member != nullptr;
 }
 
 void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
@@ -125,12 +116,12 @@ void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 us
     const H265DecGeometry& geometry = context.tSps.geometry;
     if (context.u32Result == 0 && decoder.tConfig.l32Contexts > 1 &&
         DecUsesWorkers(s64{geometry.picWidth} * geometry.picHeight)) {
-        if (decoder.tRing.Full()) H265DecoderThreadWaitFinish(decoder);
+        if (decoder.tRing.Full()) H265DecExitDecAccessUnit(decoder, *decoder.tRing.Collect());
         return decoder.tRing.Start();
     }
     H265DecDrain(decoder);
     if (context.u32Result == 0) H265DecoderProcessContext(context);
-    H265DecExitDecAccessUnit(decoder, &context);
+    H265DecExitDecAccessUnit(decoder, context);
 }
 
 }  // namespace
@@ -149,13 +140,11 @@ u32 H265DecCheckWindow(const H265DecMTDecoder& decoder, const H265DecWindow& win
 }
 
 void H265DecCollectFinished(H265DecMTDecoder& decoder) {
-    while (void* const member = decoder.tRing.CollectFinished())
-        H265DecExitDecAccessUnit(decoder, member);
+    decoder.tRing.CollectFinished([&](H265DecContext& context) { H265DecExitDecAccessUnit(decoder, context); });
 }
 
 void H265DecDrain(H265DecMTDecoder& decoder) {
-    while (H265DecoderThreadWaitFinish(decoder)) {
-    }
+    decoder.tRing.Drain([&](H265DecContext& context) { H265DecExitDecAccessUnit(decoder, context); });
 }
 
 u32 H265DecoderPreDecBs(H265DecMTDecoder& decoder, const VidDecInput& input, H265DecWindow& window) {

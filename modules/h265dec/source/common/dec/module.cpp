@@ -45,18 +45,11 @@ void H265DecoderCloseContext(H265DecContext* context, VideoManager* manager) {
     VideoManagerSlowFree(manager, context);
 }
 
-void H265DecoderThreadProc(void* context) {
-    H265DecoderProcessContext(*static_cast<H265DecContext*>(context));
-}
-
 u32 OpenContexts(H265DecMTDecoder& decoder) {
     const s32 count = decoder.tConfig.l32Contexts;
-    void* members[FrameRing::kMaxMembers];
-    for (s32 i = 0; i < count; ++i) {
+    for (s32 i = 0; i < count; ++i)
         if (const u32 error = H265DecoderOpenContext(decoder, decoder.aptContext[i])) return error;
-        members[i] = decoder.aptContext[i];
-    }
-    if (count > 1 && !decoder.tRing.Open(H265DecoderThreadProc, members, count))
+    if (count > 1 && !decoder.tRing.Open(H265DecoderProcessContext, decoder.aptContext, count))
         return kErrors["ERR_VID_H265DEC_CREAT_THREAD"];
     return 0;
 }

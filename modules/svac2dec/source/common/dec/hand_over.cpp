@@ -114,14 +114,11 @@ u32 PreparePicture(SVAC2DecMTDecoder& decoder, SVAC2DecContext& context, u32 use
 }
 
 // Pictures end in the order in which they began.
-bool SVAC2DecExitDecAccessUnit(SVAC2DecMTDecoder& decoder, const void* member) {
-    const auto* context = static_cast<const SVAC2DecContext*>(member);
-    if (!context) return false;
-    HoldReferences(*context, -1);
+void SVAC2DecExitDecAccessUnit(SVAC2DecMTDecoder& decoder, const SVAC2DecContext& context) {
+    HoldReferences(context, -1);
     SVAC2DecOutcome& outcome = *std::ranges::find_if(decoder.tOutcomes, &SVAC2DecOutcome::bInFlight);
     outcome.bInFlight = false;
-    if (outcome.u32Status == 0) outcome.u32Status = context->u32Status;
-    return true;
+    if (outcome.u32Status == 0) outcome.u32Status = context.u32Status;
 }
 
 // Each picture with segmentation needs the whole map of the one before.
@@ -135,9 +132,8 @@ bool UsesWorkers(const SVAC2DecMTDecoder& decoder) {
 u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, u32 userValue) {
     const SVAC2DecNaluChain units = unit.tBehindHeader;
     const bool threaded = UsesWorkers(decoder);
-    while (!threaded && SVAC2DecoderThreadWaitFinish(decoder)) {
-    }
-    SVAC2DecContext& context = threaded ? *static_cast<SVAC2DecContext*>(decoder.tRing.Next()) : *decoder.aptContext[0];
+    if (!threaded) decoder.tRing.Drain([&](SVAC2DecContext& context) { SVAC2DecExitDecAccessUnit(decoder, context); });
+    SVAC2DecContext& context = threaded ? decoder.tRing.Next() : *decoder.aptContext[0];
     if (const u32 error = PreparePicture(decoder, context, userValue)) return error;
     decoder.tOutcomes.Add({context.ptFrame, unit.u32Fault, true});
     if (threaded) {
@@ -148,18 +144,17 @@ u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit,
     } else {
         context.tUnits = units;
         SVAC2DecProcessContext(context);
-        SVAC2DecExitDecAccessUnit(decoder, &context);
+        SVAC2DecExitDecAccessUnit(decoder, context);
     }
     return 0;
 }
 
-bool SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder) {
-    return SVAC2DecExitDecAccessUnit(decoder, decoder.tRing.Collect());
+void SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder) {
+    if (SVAC2DecContext* const oldest = decoder.tRing.Collect()) SVAC2DecExitDecAccessUnit(decoder, *oldest);
 }
 
 void SVAC2DecCollectFinished(SVAC2DecMTDecoder& decoder) {
-    while (SVAC2DecExitDecAccessUnit(decoder, decoder.tRing.CollectFinished())) {
-    }
+    decoder.tRing.CollectFinished([&](SVAC2DecContext& context) { SVAC2DecExitDecAccessUnit(decoder, context); });
 }
 
 void SVAC2DecStartAnew(SVAC2DecMTDecoder& decoder) {

@@ -61,21 +61,14 @@ void SVAC2DecoderCloseContext(SVAC2DecContext& context, VideoManager* manager) {
     VideoManagerSlowFree(manager, &context);
 }
 
-void SVAC2DecoderThreadProc(void* context) {
-    SVAC2DecProcessContext(*static_cast<SVAC2DecContext*>(context));
-}
-
 u32 Start(SVAC2DecMTDecoder& decoder) {
     decoder.pu8Records = TakeUnitBuffer(decoder);
     if (!decoder.pu8Records) return kErrors["ERR_VID_SVAC2DEC_SLOWMEM_PERSIST_MT_BSBUF"];
     const s32 contexts = decoder.tConfig.Contexts();
-    void* members[FrameRing::kMaxMembers];
-    for (s32 i = 0; i < contexts; ++i) {
+    for (s32 i = 0; i < contexts; ++i)
         if (const u32 error = SVAC2DecoderOpenContext(decoder.aptContext[i], decoder)) return error;
-        members[i] = decoder.aptContext[i];
-    }
     const bool started =
-        decoder.tConfig.l32Workers == 0 || decoder.tRing.Open(SVAC2DecoderThreadProc, members, contexts);
+        decoder.tConfig.l32Workers == 0 || decoder.tRing.Open(SVAC2DecProcessContext, decoder.aptContext, contexts);
     return started ? 0 : kErrors["ERR_VID_SVAC2DEC_CREAT_THREAD"];
 }
 
@@ -135,7 +128,7 @@ u32 SVAC2DecoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 
 u32 SVAC2DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     // The promise has a unit buffer for every context and one more, and megabytes beside them.
-    static_assert(sizeof(SVAC2DecMTDecoder) + FrameRing::kMaxMembers * sizeof(SVAC2DecContext) < 2 << 20);
+    static_assert(sizeof(SVAC2DecMTDecoder) + kMaxRingMembers * sizeof(SVAC2DecContext) < 2 << 20);
     if (!param || !bytes) return kErrors["ERR_VID_SVAC2DEC_GETMEMSIZE_INPUT_PTR"];
     *bytes = PromisedMemSize(*param, DecWorkersCounted(*param));
     return *bytes > 0 ? 0 : kErrors["ERR_VID_SVAC2DEC_INPUT_PARAM"];

@@ -25,20 +25,15 @@ void TakeBack(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
     if (decoder.ptCurSubDecoder == &sub) decoder.ptCurSubDecoder = nullptr;
 }
 
-// Takes back what the ring has given, if anything.
-bool TakeBackMember(SVACDecMTDecoder& decoder, void* member) {
-    if (member) TakeBack(decoder, *static_cast<SVACDecSubDecoder*>(member));
-    return member != nullptr;
-}
-
 // Waits for the oldest picture in flight; false when there is none.
 bool SVACDecWaitSubDecoder(SVACDecMTDecoder& decoder) {
-    return TakeBackMember(decoder, decoder.tRing.Collect());
+    SVACDecSubDecoder* const oldest = decoder.tRing.Collect();
+    if (oldest) TakeBack(decoder, *oldest);
+    return oldest != nullptr;
 }
 
 void Drain(SVACDecMTDecoder& decoder) {
-    while (SVACDecWaitSubDecoder(decoder)) {
-    }
+    decoder.tRing.Drain([&](SVACDecSubDecoder& sub) { TakeBack(decoder, sub); });
 }
 
 void SetPendingField(SVACDecDpb& dpb, SVACDecFrameStore* store) {
@@ -62,7 +57,7 @@ SVACDecSubDecoder& ChooseSubDecoder(SVACDecMTDecoder& decoder, const SVACDecSPS&
         return *decoder.ptSubDecoder[0];
     }
     if (decoder.tRing.Full()) SVACDecWaitSubDecoder(decoder);
-    return *static_cast<SVACDecSubDecoder*>(decoder.tRing.Next());
+    return decoder.tRing.Next();
 }
 
 // Reads the first header that is good; the ones before are met again when the picture is decoded.
@@ -168,8 +163,7 @@ void SVACDecEndCall(SVACDecMTDecoder& decoder) {
     if (!decoder.ptCurSubDecoder) return decoder.tAnswers.SettleCall(decoder.tDpb);
     ++decoder.ptCurSubDecoder->l32CallsEnded;
     ++decoder.l32UnsettledCalls;
-    while (TakeBackMember(decoder, decoder.tRing.CollectFinished())) {
-    }
+    decoder.tRing.CollectFinished([&](SVACDecSubDecoder& sub) { TakeBack(decoder, sub); });
     // A call that hands out an answer adds nothing to what is owed; one that has none must leave room for the next.
     while (decoder.tAnswers.Owed() == 0 && decoder.l32UnsettledCalls == kMaxOwedAnswers)
         SVACDecWaitSubDecoder(decoder);

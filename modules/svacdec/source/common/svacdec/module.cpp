@@ -45,10 +45,6 @@ void PlanParts(MemoryPlan& plan, const SVACDecConfig& config, SVACDecMTDecoder* 
         DecOutputPlan(plan, decoder ? &decoder->tOutput : nullptr, config.l32CodedWidth, config.l32CodedHeight);
 }
 
-void SVACDecWorkerThread(void* member) {
-    SVACDecRunPicture(*static_cast<SVACDecSubDecoder*>(member));
-}
-
 u32 SVACDecCreateSubDecoder(SVACDecMTDecoder& decoder, s32 index) {
     if (!decoder.ptSubDecoder[index]) return kErrors["ERR_VID_SVACDEC_FASTMEM_PERSIST_PTDECODER"];
     if (decoder.tConfig.l32MTEnabled && !decoder.pu8Bitstream[index]) return kErrors["ERR_VID_SVACDEC_SLOW_MEM_PU8Y"];
@@ -67,10 +63,9 @@ u32 CreateParts(SVACDecMTDecoder& decoder) {
 }
 
 bool StartWorkers(SVACDecMTDecoder& decoder) {
-    void* members[FrameRing::kMaxMembers];
-    std::ranges::copy(decoder.ptSubDecoder, members);
     decoder.l32Threading = decoder.tConfig.l32MTEnabled;
-    return !decoder.l32Threading || decoder.tRing.Open(SVACDecWorkerThread, members, decoder.tConfig.l32SubDecoderNum);
+    return !decoder.l32Threading ||
+           decoder.tRing.Open(SVACDecRunPicture, decoder.ptSubDecoder, decoder.tConfig.l32SubDecoderNum);
 }
 
 u32 Start(const VidDecParam& param, SVACDecMTDecoder& decoder) {
