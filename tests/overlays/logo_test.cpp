@@ -180,7 +180,8 @@ TEST(Logo, RoundsOddCutsDownWhenItScalesNv12Frames) {
     EXPECT_NE(drawn(2, 4), drawn(4, 6));
 }
 
-// Odd lines show a moving logo half a step further, from the second picture on until it stops.
+// Where the picture holds two fields, odd lines show a moving logo half a step further, from the second picture on
+// until it stops.
 TEST(Logo, SmoothsMovement) {
     struct {
         s32 cutLeft, cutRight;
@@ -189,10 +190,11 @@ TEST(Logo, SmoothsMovement) {
                          {{0, 0, 0}, {0, 8, -4}, {0, 16, -4}, {0, 16, 0}, {0, 20, 0}},
                          {{0, 0, 0}, {0, 0, 0}, {2, 0, 1}, {4, 0, 1}, {6, 0, 1}},
                          {{0, 0, 0}, {6, 2, 3}, {12, 4, 3}, {18, 6, 3}, {24, 8, 3}}};
-    for (const VidOverlayPicture& format : kFormats) {
+    std::vector<VidOverlayPicture> formats(std::begin(kFormats), std::end(kFormats));
+    formats.push_back(Format(64, 48, VID_YUV_YUYV, VID_IMAGE_FRM_I));
+    for (const VidOverlayPicture& format : formats) {
         TestLogo logo(48, 16, format.l32YuvType);
-        const bool packed = logo.pixels.Packed();
-        if (!packed && format.l32ImageType != VID_IMAGE_FIELD) continue;
+        const bool packed = logo.pixels.Packed(), fields = format.l32ImageType != VID_IMAGE_FRAME;
         for (const auto& way : ways) {
             ImgLogoParam param = logo.Param(format, 64, 48);
             param.tLogo.l32Opaque = 255;
@@ -208,7 +210,7 @@ TEST(Logo, SmoothsMovement) {
                 for (s32 c = 0; c < 3; ++c) {
                     const s32 across = c ? 2 : 1;
                     for (s32 y = 0; y < (c && !packed ? 8 : 16); ++y) {
-                        const s32 shift = y % 2 ? pixels / across : 0;
+                        const s32 shift = fields && y % 2 ? pixels / across : 0;
                         for (s32 x = 0; x < picture.Width(c); ++x) {
                             const bool drawn = x >= std::max(0, -shift) && x < width / across - std::max(0, shift);
                             ASSERT_EQ(drawn ? logo.pixels.At(c, x + step.cutLeft / across + shift, y) : 0,

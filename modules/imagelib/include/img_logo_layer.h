@@ -28,8 +28,9 @@ using ImgLogoDraw = void(ImgLogoLayer& layer, const ImgPicture& planes, s32 shif
 ImgLogoDraw ImgLogoBlend420Frame_c, ImgLogoBlendPackedFrame_c, ImgLogoText420Frame_c;
 ImgLogoDraw ImgLogoBlend420FrameScale_c, ImgLogoBlendPackedFrameScale_c;
 
-// When the odd lines of a moving logo are drawn half a step further.
-enum class ImgLogoSmoothing { kNever, kByPicMode, kAlways };
+// When the odd lines of a moving logo are drawn half a step further: where l32PicMode asks for it, or also where the
+// picture's type tells of two fields.
+enum class ImgLogoSmoothing { kNever, kByPicMode, kFields };
 
 struct ImgLogoKernel {
     ImgLogoDraw* draw;

@@ -24,10 +24,10 @@ constexpr KernelCase ImgLogoKernelTable[] = {
     {false, k420Frame, {ImgLogoBlend420Frame_c, {2, 2}, kNever}},
     {false, k420Frame, {ImgLogoBlend420Frame_c, {4, 4}, kNever}},
     {false, k420Frame, {ImgLogoBlend420FrameScale_c, {0, 0}, kByPicMode}},
-    {false, k420Fields, {ImgLogoBlend420Frame_c, {1, 1}, kAlways}},
-    {false, k420Fields, {ImgLogoBlend420Frame_c, {2, 1}, kAlways}},
-    {false, k420Fields, {ImgLogoBlend420FrameScale_c, {0, 0}, kAlways}},
-    {false, kUyvyFrame | kUyvyFields | kYuyvFrame, {ImgLogoBlendPackedFrame_c, {1, 1}, kAlways}},
+    {false, k420Fields, {ImgLogoBlend420Frame_c, {1, 1}, kFields}},
+    {false, k420Fields, {ImgLogoBlend420Frame_c, {2, 1}, kFields}},
+    {false, k420Fields, {ImgLogoBlend420FrameScale_c, {0, 0}, kFields}},
+    {false, kUyvyFrame | kUyvyFields | kYuyvFrame, {ImgLogoBlendPackedFrame_c, {1, 1}, kFields}},
     {false, kUyvyFrame | kYuyvFrame, {ImgLogoBlendPackedFrameScale_c, {0, 0}, kByPicMode}},
     {true, k420Frame | k420Fields | kUyvyFrame | kUyvyFields, {ImgLogoText420Frame_c, {1, 1}, kNever}},
     {true, k420Frame, {ImgLogoText420Frame_c, {2, 2}, kNever}},
@@ -90,8 +90,9 @@ const ImgLogoKernel* ImgLogoSelectKernel(const ImgLogoParam& param) {
 
 void ImgLogoDrawLayer(ImgLogoLayer& layer, const ImgPicture& planes) {
     const ImgLogoKernel& kernel = *layer.kernel;
-    const bool asked = layer.param.tPicture.l32PicMode == IMG_PICMODE_FIELDS;
-    const bool smooth = kernel.smoothing == kAlways || (kernel.smoothing == kByPicMode && asked);
+    const VidOverlayPicture& picture = layer.param.tPicture;
+    const bool asked = kernel.smoothing != kNever && picture.l32PicMode == IMG_PICMODE_FIELDS;
+    const bool smooth = asked || (kernel.smoothing == kFields && picture.l32ImageType != VID_IMAGE_FRAME);
     kernel.draw(layer, planes, smooth ? FollowMovement(layer.movement, layer.param.tLogo) : 0);
     layer.textFresh = false;
 }
