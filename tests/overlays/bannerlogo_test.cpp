@@ -14,7 +14,7 @@ constexpr u8 kBackground = 10, kLogoLuma = 200;
 // One logo 100 pixels wide and 8 high over a banner of 4 lines at the bottom; both are seen in the luma.
 class Composition {
  public:
-    Composition() : logo_(kLogo * 8 * 3 / 2, kLogoLuma), param_(std::make_unique<ImgBannerLogoParam>()) {
+    Composition() : logo_(kLogo * 8 * 2, kLogoLuma), param_(std::make_unique<ImgBannerLogoParam>()) {
         ImgBannerLogoEntry& entry = Entry();
         entry.pu8Logo = entry.pu8Alpha = logo_.data();
         entry.l32LogoWidth = kLogo;
@@ -35,6 +35,12 @@ class Composition {
     u32 Open() { return ImgBannerLogoOpen(&handle_, param_.get(), arena_.manager); }
     u32 Set() { return ImgBannerLogoSetParam(handle_, param_.get()); }
     void Status(ImgBannerLogoParam& status) { EXPECT_EQ(0u, ImgBannerLogoGetStatus(handle_, &status)); }
+    TestPicture Draw(u8 background) {
+        TestPicture picture(param_->tPicture, background);
+        const ImgPicture input = {picture.Data(), nullptr, nullptr, 0, 0, 0};
+        EXPECT_EQ(0u, ImgBannerLogoProcess(handle_, &input));
+        return picture;
+    }
 
     // What the next picture shows: the logo's first column and line, and its size.
     struct Seen {
@@ -46,9 +52,7 @@ class Composition {
         }
     };
     Seen Next() {
-        TestPicture picture(param_->tPicture, kBackground);
-        const ImgPicture input = {picture.Data(), nullptr, nullptr, 0, 0, 0};
-        EXPECT_EQ(0u, ImgBannerLogoProcess(handle_, &input));
+        TestPicture picture = Draw(kBackground);
         Seen seen;
         for (s32 y = 0; y < picture.Height(0); ++y) {
             for (s32 x = 0; x < picture.Width(0); ++x) {
@@ -215,6 +219,23 @@ TEST(BannerLogo, ScalesStepsAndMarksPausesThatCannotBeMet) {
         EXPECT_EQ(10, status.atLogo[0].l32PauseDistanceX);
         EXPECT_EQ(kWidth, status.atLogo[0].l32WindowWidth);
     }
+}
+
+// Also while the text leaves its window.
+TEST(BannerLogo, KeepsTheColoursOfLetters) {
+    const std::vector<u8> transparency(kLogo * 8 * 5 / 4);
+    const u8 letters[] = {48, 52, 0};
+    Composition composition;
+    ImgBannerLogoEntry& entry = composition.Entry();
+    entry.pu8Alpha = transparency.data();
+    entry.u8Opaque = 0;
+    entry.l32TextMode = 1, entry.l32LineHeight = 8, entry.pu8TextLayout = letters;
+    entry.s16StepX = -48;
+    ASSERT_EQ(0u, composition.Open());
+    const auto isLight = [&](u8 background) { return composition.Draw(background).At(0, 0, 0) > 200; };
+    EXPECT_TRUE(isLight(128));   // the first letter; the second beside it is light too
+    EXPECT_TRUE(isLight(160));   // the second
+    EXPECT_FALSE(isLight(161));  // its rest
 }
 
 TEST(BannerLogo, ShowsALogoThatSetParamAddsOnlyOnceItIsApplied) {

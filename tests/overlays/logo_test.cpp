@@ -265,5 +265,24 @@ TEST(Logo, DrawsTextLightOrDark) {
     }
 }
 
+// The chroma bytes lie beside the luma of single pixels, U and V in turn.
+TEST(Logo, KeepsTheColoursBesideUyvyLetters) {
+    constexpr s32 kLetter = 5;
+    const u8 layout[] = {kLetter, 0};
+    const VidOverlayPicture format = Format(64, 48, VID_YUV_422);
+    TestLogo logo(32, 16, VID_YUV_422);
+    ImgLogoParam param = logo.Param(format, 64, 48);
+    param.tLogo.l32Opaque = 255;
+    param.tLogo.l32TextMode = 1;
+    param.tLogo.l32LineHeight = 16;
+    param.tLogo.pu8TextLayout = layout;
+    TestPicture picture(format, 90);
+    Logo(param).Draw(picture);
+    for (s32 c = 0; c < 3; ++c)
+        for (s32 x = 0; x < picture.Width(c); ++x)
+            EXPECT_EQ((c ? 2 * x + c - 1 : x) < kLetter ? logo.pixels.At(c, x, 0) : 90, picture.At(c, x, 0))
+                << "component " << c << " at " << x;
+}
+
 }  // namespace
 }  // namespace orv::test

@@ -1,6 +1,8 @@
 // A logo ready to be drawn, as the logo module and the compositor hold it.
 #pragma once
 
+#include <bitset>
+
 #include "imagelib/include/img_logo.h"
 
 namespace orv {
@@ -17,6 +19,11 @@ struct ImgLogoMovement {
     s32 left, cutLeft, cutRight;
     s32 step;      // columns a picture, measured between the first two pictures; positive to the left
     s32 pictures;  // drawn so far; stays at 2
+};
+
+// The colour that each letter of a text had when it was last drawn, if it has been.
+struct ImgLogoTextColours {
+    std::bitset<IMG_LOGO_CHAR_MAX> chosen, light;
 };
 
 struct ImgLogoLayer;
@@ -45,11 +52,10 @@ struct ImgLogoLayer {
     ImgLogoParam param;
     const ImgLogoKernel* kernel;
     ImgLogoMovement movement;
-    bool textFresh;                  // no letter has a colour yet
-    u8 textLuma[IMG_LOGO_CHAR_MAX];  // of each letter in the last picture
+    ImgLogoTextColours textColours;
 };
 
-// Changes nothing when it refuses the parameters.
+// Changes nothing when it refuses the parameters. The letters keep their colours.
 u32 ImgLogoSetLayer(ImgLogoLayer& layer, const ImgLogoParam& param);
 void ImgLogoDrawLayer(ImgLogoLayer& layer, const ImgPicture& planes);
 

@@ -54,6 +54,7 @@ struct ImgBannerLogoState {
     s64 pictures;     // since the start
     s64 lastPicture;  // of a logo with a number of passes
     ImgLogoMovement movement;
+    ImgLogoTextColours textColours;
 
     bool IsOver() const { return entry.l32Passes > 0 && pictures > lastPicture; }
 };
@@ -152,6 +153,7 @@ void ImgBannerLogoInitLogo(ImgBannerLogoState& logo, const ImgBannerLogoEntry& e
     logo.picture = picture;
     logo.pictures = 0;
     logo.movement = {};
+    logo.textColours = {};
     logo.x = StartAxis({.window = entry.l32WindowLeft,
                         .windowLength = entry.l32WindowWidth,
                         .logo = entry.l32LogoWidth,
@@ -228,9 +230,11 @@ u32 DrawLogo(ImgBannerLogoState& logo, const ImgPicture& planes) {
     const Place x = FindPlace(logo.x, false), y = FindPlace(logo.y, DrawsFields(logo.picture));
     ImgLogoLayer layer = {};
     layer.movement = logo.movement;
+    layer.textColours = logo.textColours;
     if (const u32 error = ImgLogoSetLayer(layer, LogoParam(logo.entry, logo.picture, x, y))) return error;
     ImgLogoDrawLayer(layer, planes);
     logo.movement = layer.movement;
+    logo.textColours = layer.textColours;
     return 0;
 }
 

@@ -112,7 +112,6 @@ u32 ImgLogoSetLayer(ImgLogoLayer& layer, const ImgLogoParam& param) {
     if (const u32 error = CheckText(logo)) return error;
     layer.param = param;
     layer.kernel = kernel;
-    layer.textFresh = true;
     if (!logo.l32Top && !logo.l32Left && !logo.l32CutTop && !logo.l32CutBottom && !logo.l32CutLeft && !logo.l32CutRight)
         layer.movement = {};
     return 0;
@@ -150,7 +149,9 @@ u32 ImgLogoClose(ImgLogoHandle* handle) {
 
 u32 ImgLogoSetParam(ImgLogoHandle* handle, const ImgLogoParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_LOGO_SETPARAM_POINTER"];
-    return ImgLogoSetLayer(handle->layer, *param);
+    if (const u32 error = ImgLogoSetLayer(handle->layer, *param)) return error;
+    handle->layer.textColours = {};
+    return 0;
 }
 
 u32 ImgLogoGetVersion(char* buffer, s32 length, s32* textLength) {

@@ -45,6 +45,14 @@ struct Component {
     s64 Samples(s64 pixels) const { return pixels * samplesPerPair / 2; }
     s64 Lines(s64 pixels) const { return pixels * linesPerPair / 2; }
     u8* At(s32 line, s32 sample) const { return picture[top + line] + left + ptrdiff_t{sample} * step; }
+
+    // What lies further down and to the right in the picture.
+    Component From(s32 line, s32 sample) const {
+        Component part = *this;
+        part.top += line;
+        part.left += ptrdiff_t{sample} * step;
+        return part;
+    }
 };
 
 // A logo over a picture.
@@ -212,37 +220,41 @@ void DrawPackedRun(const Scene& scene, const PackedRun& run, s32 lastColumn, con
 
 // ---- Texts ------------------------------------------------------------------------------------------------------
 
-// Visits the letters in reading order with their places in the text, in logo pixels.
+// Visits the letters in reading order with their numbers and their places in the text, in logo pixels.
 template <class Visit>
 void ForEachLetter(const VidLogoPart& logo, Visit visit) {
     const u8* width = logo.pu8TextLayout;
-    s32 letters = 0;
+    s32 letter = 0;
     for (s64 top = 0; top + logo.l32LineHeight <= logo.l32LogoHeight; top += logo.l32LineHeight, ++width) {
         for (s64 left = 0; *width; left += *width++) {
-            if (++letters > IMG_LOGO_CHAR_MAX) return;
-            visit(Part{left, top, *width, logo.l32LineHeight});
+            if (letter == IMG_LOGO_CHAR_MAX) return;
+            visit(letter++, Part{left, top, *width, logo.l32LineHeight});
         }
     }
 }
 
 // A letter keeps its colour until the background has clearly changed.
-u8 ChooseTextLuma(u64 background, u8 previous, bool fresh) {
-    const u64 brightestUnderLight = fresh ? 128 : previous == IMG_LOGO_TEXT_LIGHT ? 160 : 99;
-    return background <= brightestUnderLight ? IMG_LOGO_TEXT_LIGHT : IMG_LOGO_TEXT_DARK;
+u8 ChooseTextLuma(ImgLogoTextColours& colours, s32 letter, u64 background) {
+    const auto index = static_cast<size_t>(letter);
+    const u64 brightestUnderLight = !colours.chosen[index] ? 128 : colours.light[index] ? 160 : 99;
+    colours.chosen[index] = true;
+    colours.light[index] = background <= brightestUnderLight;
+    return colours.light[index] ? IMG_LOGO_TEXT_LIGHT : IMG_LOGO_TEXT_DARK;
 }
 
-// Draws the letters over a background whose mean decides between light and dark.
-void DrawLetter(Component letter, const Span& columns, const Span& lines, bool fields, bool fresh, u8& colour) {
+// Draws a letter light or dark, as the mean of its background asks.
+void DrawLetter(Component cell, const Span& columns, const Span& lines, bool fields, s32 letter,
+                ImgLogoTextColours& colours) {
     u64 sum = 0, count = 0;
     for (s32 y = 0; y < lines.count; ++y) {
-        if (fields && (letter.top + y) % 2) continue;
+        if (fields && (cell.top + y) % 2) continue;
         for (s32 x = 0; x < columns.count; ++x, ++count)
-            sum += *letter.At(y, x);
+            sum += *cell.At(y, x);
     }
     if (count == 0) return;
-    colour = ChooseTextLuma(sum / count, colour, fresh);
-    if (letter.alpha.first) letter.logo = {&colour, 0, 0};
-    Draw(letter, columns, lines, 0);
+    const u8 luma = ChooseTextLuma(colours, letter, sum / count);
+    if (cell.alpha.first) cell.logo = {&luma, 0, 0};
+    Draw(cell, columns, lines, 0);
 }
 
 }  // namespace
@@ -318,10 +330,11 @@ void ImgLogoText420Frame_c(ImgLogoLayer& layer, const ImgPicture& planes, s32) {
     part.columns &= ~s64{3};
     const auto columnsOf = [&](const Component& c) { return SampledColumns(c, part, sampling.columns); };
     const auto linesOf = [&](const Component& c) { return SampledLines(c, part, sampling.lines, scene.fields); };
-    for (const Component& chroma : {Chroma(scene, 0), Chroma(scene, 1)})
-        Draw(chroma, columnsOf(chroma), linesOf(chroma), 0);
+    if (!scene.packed)
+        for (const Component& chroma : {Chroma(scene, 0), Chroma(scene, 1)})
+            Draw(chroma, columnsOf(chroma), linesOf(chroma), 0);
 
-    const Component luma = Luma(scene);
+    const Component luma = Luma(scene), uyvyChroma = PackedSamples(scene, 0, 2);  // a byte beside each pixel's luma
     const Span columns = columnsOf(luma), lines = linesOf(luma);
     // Of two columns the second is drawn, of two lines the first.
     const auto column = [&](s64 x) {
@@ -330,16 +343,13 @@ void ImgLogoText420Frame_c(ImgLogoLayer& layer, const ImgPicture& planes, s32) {
     const auto line = [&](s64 y) {
         return static_cast<s32>((Clip3<s64>(0, part.lines, y - part.line) + sampling.lines - 1) / sampling.lines);
     };
-    u8* colour = layer.textLuma;
-    ForEachLetter(scene.logo, [&](const Part& letter) {
+    ForEachLetter(scene.logo, [&](s32 number, const Part& letter) {
         const s32 left = column(letter.column), right = column(letter.column + letter.columns);
         const s32 top = line(letter.line), bottom = line(letter.line + letter.lines);
         if (left >= right || top >= bottom) return;
-        Component cell = luma;
-        cell.top += top;
-        cell.left += left * luma.step;
-        DrawLetter(cell, columns.Between(left, right), lines.Between(top, bottom), scene.fields, layer.textFresh,
-                   *colour++);
+        const Span across = columns.Between(left, right), down = lines.Between(top, bottom);
+        DrawLetter(luma.From(top, left), across, down, scene.fields, number, layer.textColours);
+        if (scene.packed) Draw(uyvyChroma.From(top, left), across, down, 0);
     });
 }
 

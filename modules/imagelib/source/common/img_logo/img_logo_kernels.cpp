@@ -94,7 +94,6 @@ void ImgLogoDrawLayer(ImgLogoLayer& layer, const ImgPicture& planes) {
     const bool asked = kernel.smoothing != kNever && picture.l32PicMode == IMG_PICMODE_FIELDS;
     const bool smooth = asked || (kernel.smoothing == kFields && picture.l32ImageType != VID_IMAGE_FRAME);
     kernel.draw(layer, planes, smooth ? FollowMovement(layer.movement, layer.param.tLogo) : 0);
-    layer.textFresh = false;
 }
 
 }  // namespace orv
