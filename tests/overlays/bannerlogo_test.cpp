@@ -221,6 +221,28 @@ TEST(BannerLogo, ScalesStepsAndMarksPausesThatCannotBeMet) {
     }
 }
 
+TEST(BannerLogo, CutsLogosForOtherPictureSizesAtTheirWindow) {
+    const u8 letter[] = {kLogo, 0};
+    const struct {
+        s32 yuvType, textMode;
+    } cases[] = {{VID_YUV_420, 0}, {VID_YUV_420, 1}, {VID_YUV_NV12, 1}, {VID_YUV_422, 0}, {VID_YUV_YUYV, 0}};
+    for (const auto& [yuvType, textMode] : cases) {
+        Composition composition;
+        composition.Param().tPicture.l32YuvType = yuvType;
+        ImgBannerLogoEntry& entry = composition.Entry();
+        entry.l32LogoYuvType = yuvType;
+        entry.l32TextMode = textMode, entry.l32LineHeight = 8, entry.pu8TextLayout = letter;
+        entry.l32RefWidth = 2 * kWidth;
+        entry.l32RefHeight = entry.l32WindowHeight = 2 * kHeight;
+        entry.l32WindowLeft = 100, entry.l32WindowWidth = 200;
+        entry.s16StepX = 80;
+        ASSERT_EQ(0u, composition.Open());
+        for (const Seen& seen :
+             {Seen{50, 0, 50, 4, true}, {90, 0, 50, 4, true}, {130, 0, 20, 4, true}, kOnlyBanner, {50, 0, 40, 4, true}})
+            EXPECT_EQ(seen, composition.Next()) << yuvType << " text " << textMode;
+    }
+}
+
 // Also while the text leaves its window.
 TEST(BannerLogo, KeepsTheColoursOfLetters) {
     const std::vector<u8> transparency(kLogo * 8 * 5 / 4);

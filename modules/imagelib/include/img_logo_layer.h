@@ -51,6 +51,7 @@ const ImgLogoKernel* ImgLogoSelectKernel(const ImgLogoParam& param);
 struct ImgLogoLayer {
     ImgLogoParam param;
     const ImgLogoKernel* kernel;
+    bool cutsCountPicture;  // always; else those of texts and packed layouts count the logo's own pixels
     ImgLogoMovement movement;
     ImgLogoTextColours textColours;
 };

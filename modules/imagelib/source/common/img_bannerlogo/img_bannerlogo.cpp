@@ -44,7 +44,7 @@ constexpr const char* kNames[] = {"ERR_IMG_BANNERLOGO_OPEN_POINTER",
                                   "ERR_IMG_BANNERLOGO_END"};
 constexpr ErrorNames kErrors(0xC140003C, kNames);
 
-// Where and when a logo is drawn. The window and all lengths are scaled to the picture.
+// Where and when a logo is drawn. The axes are scaled to the picture, the entry is as the host gave it.
 struct ImgBannerLogoState {
     ImgBannerLogoEntry entry;  // as it was when the logo started
     VidOverlayPicture picture;
@@ -123,6 +123,7 @@ void MarkUnreachablePause(s32& distance, s32 step) {
 struct Route {
     s32 window, windowLength;
     s32 logo;
+    s32 sampling;  // logo pixels that one drawn pixel stands for; 0: scaled like the other lengths
     s32 start;
     s32 step;
     s32 pauseDistance, pauseLength;
@@ -134,7 +135,7 @@ ImgLogoAxis StartAxis(const Route& route, s32 picture, s32 reference, bool field
     axis.picture = picture;
     axis.window = scaled(route.window) & ~s64{1};
     axis.windowLength = scaled(route.windowLength);
-    axis.logo = scaled(route.logo);
+    axis.logo = route.sampling ? route.logo / route.sampling : scaled(route.logo);
     axis.position = scaled(route.start);
     axis.pauseLength = route.pauseLength;
     if (route.step == 0) return axis;
@@ -147,8 +148,8 @@ ImgLogoAxis StartAxis(const Route& route, s32 picture, s32 reference, bool field
     return axis;
 }
 
-void ImgBannerLogoInitLogo(ImgBannerLogoState& logo, const ImgBannerLogoEntry& entry,
-                           const VidOverlayPicture& picture) {
+void ImgBannerLogoInitLogo(ImgBannerLogoState& logo, const ImgBannerLogoEntry& entry, const VidOverlayPicture& picture,
+                           const ImgLogoSampling& sampling) {
     logo.entry = entry;
     logo.picture = picture;
     logo.pictures = 0;
@@ -157,6 +158,7 @@ void ImgBannerLogoInitLogo(ImgBannerLogoState& logo, const ImgBannerLogoEntry& e
     logo.x = StartAxis({.window = entry.l32WindowLeft,
                         .windowLength = entry.l32WindowWidth,
                         .logo = entry.l32LogoWidth,
+                        .sampling = sampling.columns,
                         .start = entry.l32StartX,
                         .step = entry.s16StepX,
                         .pauseDistance = entry.l32PauseDistanceX,
@@ -165,6 +167,7 @@ void ImgBannerLogoInitLogo(ImgBannerLogoState& logo, const ImgBannerLogoEntry& e
     logo.y = StartAxis({.window = entry.l32WindowTop,
                         .windowLength = entry.l32WindowHeight,
                         .logo = entry.l32LogoHeight,
+                        .sampling = sampling.lines,
                         .start = entry.l32StartY,
                         .step = -entry.s16StepY,
                         .pauseDistance = entry.l32PauseDistanceY,
@@ -229,6 +232,7 @@ ImgLogoParam LogoParam(const ImgBannerLogoEntry& entry, const VidOverlayPicture&
 u32 DrawLogo(ImgBannerLogoState& logo, const ImgPicture& planes) {
     const Place x = FindPlace(logo.x, false), y = FindPlace(logo.y, DrawsFields(logo.picture));
     ImgLogoLayer layer = {};
+    layer.cutsCountPicture = true;
     layer.movement = logo.movement;
     layer.textColours = logo.textColours;
     if (const u32 error = ImgLogoSetLayer(layer, LogoParam(logo.entry, logo.picture, x, y))) return error;
@@ -295,19 +299,21 @@ bool ImgBannerLogoEntryChanged(const ImgBannerLogoState& logo, const ImgBannerLo
 u32 SetLogo(ImgBannerLogoState& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture& picture, bool opening) {
     const bool isNew = !logo.entry.pu8Logo;
     const auto* item = FindParamItem<const VidLogoStepItem>(entry.ptItem, VID_ITEM_LOGO_STEP);
-    if (item && !item->l32Apply && !opening)
+    const bool leave = item && !item->l32Apply && !opening;
+    if (leave && !isNew)
         return logo.enabled && !IsSameFormat(picture, logo.picture) ? kErrors["ERR_IMG_BANNERLOGO_SET_ENABLE"] : 0;
 
     const s32 pauseDistanceX = entry.l32PauseDistanceX, pauseDistanceY = entry.l32PauseDistanceY;
     MarkUnreachablePause(entry.l32PauseDistanceX, entry.s16StepX);
     MarkUnreachablePause(entry.l32PauseDistanceY, entry.s16StepY);
-    logo.enabled = !item || item->l32Enable;
+    logo.enabled = !leave && (!item || item->l32Enable);
     if (!item && !isNew && !logo.IsOver() && !ImgBannerLogoEntryChanged(logo, entry, picture)) return 0;
-    ImgBannerLogoInitLogo(logo, entry, picture);
+    ImgLogoLayer trial = {};
+    if (const u32 error = ImgLogoSetLayer(trial, LogoParam(entry, picture, {}, {}))) return error;
+    ImgBannerLogoInitLogo(logo, entry, picture, trial.kernel->sampling);
     logo.pauseDistanceX = pauseDistanceX;
     logo.pauseDistanceY = pauseDistanceY;
-    ImgLogoLayer trial = {};
-    return ImgLogoSetLayer(trial, LogoParam(entry, picture, {}, {}));
+    return 0;
 }
 
 u32 SetBanner(ImgBannerLayer& layer, const VidBannerPart& banner, const VidOverlayPicture& picture) {

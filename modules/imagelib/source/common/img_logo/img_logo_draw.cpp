@@ -198,10 +198,14 @@ s64 PackedStep(s32 reference, s32 picture) {
     return reference < picture ? (reference - 1) * kOne / (picture - 1) : reference * kOne / picture;
 }
 
+struct Cuts {
+    s32 left, right, top, bottom;
+};
+
 // What a line of a packed picture shows: so many of its pixels from so many of the logo's.
 struct PackedRun {
     s32 target, pixels;
-    s64 column, columns;
+    s64 start, columns;  // start in 1/65536
 };
 
 // Luma is drawn in two halves, of which the second begins exactly in the middle of the columns.
@@ -210,12 +214,12 @@ void DrawPackedRun(const Scene& scene, const PackedRun& run, s32 lastColumn, con
     const s32 half = run.pixels / 2;
     if (half <= 0) return;
     const auto draw = [&](const Component& component, s32 target, s64 first, s32 last) {
-        DrawLine(component, component.At(y, target), {first * kOne, step, half, last}, line, lines.last);
+        DrawLine(component, component.At(y, target), {first, step, half, last}, line, lines.last);
     };
-    draw(Luma(scene), run.target, run.column, lastColumn);
-    draw(Luma(scene), run.target + half, run.column + run.columns / 2, lastColumn);
+    draw(Luma(scene), run.target, run.start, lastColumn);
+    draw(Luma(scene), run.target + half, run.start + run.columns / 2 * kOne, lastColumn);
     for (const s32 index : {0, 1})
-        draw(Chroma(scene, index), run.target / 2, run.column / 2, lastColumn / 2);
+        draw(Chroma(scene, index), run.target / 2, run.start / 2, lastColumn / 2);
 }
 
 // ---- Texts ------------------------------------------------------------------------------------------------------
@@ -300,33 +304,40 @@ void ImgLogoBlend420FrameScale_c(ImgLogoLayer& layer, const ImgPicture& planes, 
     }
 }
 
-// The cuts count pixels of the logo.
+// The host's cuts make the logo smaller before it is scaled, the compositor's hide some of the picture's pixels.
 void ImgLogoBlendPackedFrameScale_c(ImgLogoLayer& layer, const ImgPicture& planes, s32 shift) {
     const Scene scene(layer.param, planes);
     const VidLogoPart& logo = scene.logo;
     const VidOverlayPicture& picture = scene.picture;
-    const s32 left = logo.l32CutLeft & ~1, right = logo.l32LogoWidth - (logo.l32CutRight & ~1);
-    const s64 top = logo.l32CutTop, bottom = logo.l32LogoHeight - logo.l32CutBottom;
-    const s64 whole = s64{right - left} * picture.l32Width / logo.l32RefWidth;
-    const s64 height = std::min((bottom - top) * picture.l32Height / logo.l32RefHeight, scene.FreeLines());
-    const Span lines = {top * kOne + kEighth / 2, PackedStep(logo.l32RefHeight, picture.l32Height),
-                        static_cast<s32>(height), static_cast<s32>(bottom - 1)};
+    const Cuts cuts = {logo.l32CutLeft & ~1, logo.l32CutRight & ~1, logo.l32CutTop, logo.l32CutBottom};
+    const Cuts before = layer.cutsCountPicture ? Cuts{} : cuts, hidden = layer.cutsCountPicture ? cuts : Cuts{};
+    const s64 columns = s64{logo.l32LogoWidth} - before.left - before.right;
+    const s64 bottom = s64{logo.l32LogoHeight} - before.bottom;
+    const s64 width = columns * picture.l32Width / logo.l32RefWidth;
+    const s64 height = (bottom - before.top) * picture.l32Height / logo.l32RefHeight;
+    const s64 stepX = PackedStep(logo.l32RefWidth, picture.l32Width);
+    const s64 stepY = PackedStep(logo.l32RefHeight, picture.l32Height);
+    const Span lines = {before.top * kOne + hidden.top * stepY + kEighth / 2, stepY,
+                        static_cast<s32>(std::min(height - hidden.top - hidden.bottom, scene.FreeLines())),
+                        static_cast<s32>(bottom - 1)};
     const auto shifted = [&](s32 pixels) {
-        const s64 width = std::min(whole, scene.FreeColumns()) - std::abs(pixels);
-        const s64 columns = width == whole ? right - left : width * logo.l32RefWidth / picture.l32Width;
-        return PackedRun{std::max(-pixels, 0), static_cast<s32>(width), s64{left} + std::max(pixels, 0), columns};
+        const s64 visible = std::min(width - hidden.left - hidden.right, scene.FreeColumns()) - std::abs(pixels);
+        return PackedRun{std::max(-pixels, 0), static_cast<s32>(visible),
+                         (before.left + std::max(pixels, 0)) * kOne + hidden.left * stepX,
+                         visible == width ? columns : visible * logo.l32RefWidth / picture.l32Width};
     };
-    if (whole < 2) return;
+    if (width < 2) return;
     const PackedRun even = shifted(0), odd = shifted(shift / 2 * 2);
+    const s32 lastColumn = static_cast<s32>(before.left + columns - 1);
     for (s32 y = 0; y < lines.count; ++y)
-        DrawPackedRun(scene, y % 2 ? odd : even, right - 1, lines, y);
+        DrawPackedRun(scene, y % 2 ? odd : even, lastColumn, lines, y);
 }
 
-// The cuts count pixels of the logo.
+// The host's cuts count pixels of the text.
 void ImgLogoText420Frame_c(ImgLogoLayer& layer, const ImgPicture& planes, s32) {
     const Scene scene(layer.param, planes);
     const ImgLogoSampling& sampling = layer.kernel->sampling;
-    Part part = VisiblePart(scene, sampling, {1, 1}, scene.packed);
+    Part part = VisiblePart(scene, sampling, layer.cutsCountPicture ? sampling : ImgLogoSampling{1, 1}, scene.packed);
     part.columns &= ~s64{3};
     const auto columnsOf = [&](const Component& c) { return SampledColumns(c, part, sampling.columns); };
     const auto linesOf = [&](const Component& c) { return SampledLines(c, part, sampling.lines, scene.fields); };
