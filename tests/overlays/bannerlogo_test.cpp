@@ -200,24 +200,33 @@ TEST(BannerLogo, StaysInItsWindowAndComesBackAtTheOtherSide) {
     }
 }
 
-TEST(BannerLogo, ScalesStepsAndMarksPausesThatCannotBeMet) {
+// In units of the reference size, so that the record can be given back.
+TEST(BannerLogo, TellsWhatTheHostGaveAndWhereTheLogoIs) {
     for (const s32 imageType : {VID_IMAGE_FRAME, VID_IMAGE_FIELD}) {
         Composition composition;
         composition.Param().tPicture.l32ImageType = imageType;
         ImgBannerLogoEntry& entry = composition.Entry();
         entry.l32RefWidth = entry.l32WindowWidth = 2 * kWidth;
-        entry.l32RefHeight = entry.l32WindowHeight = 4 * kHeight;
-        entry.s16StepX = 3, entry.s16StepY = -1;
+        entry.l32RefHeight = entry.l32WindowHeight = 2 * kHeight;
+        entry.s16StepX = 3, entry.s16StepY = -1;  // become 2, and 1 line or 2 in fields
         entry.l32PauseDistanceX = 10, entry.l32PauseDistanceY = 7;
         ASSERT_EQ(0u, composition.Open());
         EXPECT_EQ(-1, entry.l32PauseDistanceX);
         EXPECT_EQ(7, entry.l32PauseDistanceY);
-        ImgBannerLogoParam status = {};
+        const s32 line = imageType == VID_IMAGE_FIELD ? 4 : 2;
+        EXPECT_EQ((Seen{4, line, kLogo / 2, 4, true}), composition.After(3));
+
+        ImgBannerLogoParam& status = composition.Param();
+        status.atLogo[0] = {};
         composition.Status(status);
-        EXPECT_EQ(2, status.atLogo[0].s16StepX);
-        EXPECT_EQ(imageType == VID_IMAGE_FIELD ? -2 : -1, status.atLogo[0].s16StepY);
-        EXPECT_EQ(10, status.atLogo[0].l32PauseDistanceX);
-        EXPECT_EQ(kWidth, status.atLogo[0].l32WindowWidth);
+        EXPECT_EQ(12, entry.l32StartX);
+        EXPECT_EQ(3, entry.s16StepX);
+        EXPECT_EQ(-1, entry.s16StepY);
+        EXPECT_EQ(10, entry.l32PauseDistanceX);
+        EXPECT_EQ(kLogo, entry.l32LogoWidth);
+        EXPECT_EQ(2 * kWidth, entry.l32WindowWidth);
+        EXPECT_EQ(0u, composition.Set());
+        EXPECT_EQ((Seen{8, 2 * line, kLogo / 2, 4, true}), composition.After(2));
     }
 }
 

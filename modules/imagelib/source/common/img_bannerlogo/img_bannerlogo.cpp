@@ -348,24 +348,18 @@ u32 SetAll(Composition& composition, ImgBannerLogoParam& param, bool opening) {
     return 0;
 }
 
-// The host's entry with what the logo does now, in picture pixels.
+// The host's entry, in which a moving logo starts from where it is now. Given back it changes nothing.
 void ReportLogo(const ImgBannerLogoState& logo, ImgBannerLogoEntry& entry) {
     const void* item = entry.ptItem;
-    const ImgLogoAxis &x = logo.x, &y = logo.y;
+    const auto place = [](const ImgLogoAxis& axis, s32 start, s32 reference) {
+        return axis.step == 0 ? start : static_cast<s32>(ImgScaled(axis.position, reference, axis.picture));
+    };
     entry = logo.entry;
     entry.ptItem = item;
-    entry.l32LogoWidth = static_cast<s32>(x.logo);
-    entry.l32LogoHeight = static_cast<s32>(y.logo);
-    entry.l32StartX = static_cast<s32>(x.position);
-    entry.l32StartY = static_cast<s32>(y.position);
-    entry.s16StepX = static_cast<s16>(x.step);
-    entry.s16StepY = static_cast<s16>(-y.step);
+    entry.l32StartX = place(logo.x, entry.l32StartX, entry.l32RefWidth);
+    entry.l32StartY = place(logo.y, entry.l32StartY, entry.l32RefHeight);
     entry.l32PauseDistanceX = logo.pauseDistanceX;
     entry.l32PauseDistanceY = logo.pauseDistanceY;
-    entry.l32WindowTop = static_cast<s32>(y.window);
-    entry.l32WindowLeft = static_cast<s32>(x.window);
-    entry.l32WindowWidth = static_cast<s32>(x.windowLength);
-    entry.l32WindowHeight = static_cast<s32>(y.windowLength);
 }
 
 }  // namespace
