@@ -266,6 +266,10 @@ TEST(Limits, BannerLogo) {
             const Planes planes(format, 0);
             ASSERT_EQ(0u, ImgBannerLogoProcessPrivate(handle, &planes.picture)) << seed;
             ++drawn;
+            if (i % 10 == 4) {  // a host may give the status back
+                ASSERT_EQ(0u, ImgBannerLogoGetStatus(handle, param.get()));
+                ASSERT_EQ(0u, ImgBannerLogoSetParam(handle, param.get())) << seed;
+            }
             if (i % 10 != 9) continue;
             VidOverlayPicture next = RandomFormat(random);
             next.l32YuvType = format.l32YuvType;
