@@ -40,7 +40,8 @@ enum {
 };
 
 /* VidYuvType: how the samples of a picture lie in memory. Encoders are not given NV12 and NV21, decoders don't write
- * YV12; YUYV, NV12 and NV21 are converted, but not scaled. SetParam refuses YV12, NV12 and NV21. */
+ * YV12. YUYV, NV12 and NV21 are converted, but not scaled: a decoder's largest size, its output and the stream must
+ * have the same size, else an error names the layout. SetParam refuses YV12, NV12 and NV21. */
 enum {
     VID_YUV_420 = 420,    /* Y plane, U plane, V plane, chroma halved both ways */
     VID_YUV_YV12 = 4202,  /* the same with V before U */
@@ -209,8 +210,9 @@ typedef struct VidPictureDesc {
 } VidPictureDesc;
 
 /* A picture or text laid over the pictures, whose width must be a multiple of 8 and height one of 4. It is made for
- * pictures of the reference size and scaled with them; a text only to a half or a quarter. Top and left are even and
- * count pixels of the real picture. So do the cuts, but those of texts and of packed layouts count the logo's own. */
+ * pictures of the reference size and scaled with them; a text only to a half or a quarter. On VID_YUV_422 texts are
+ * not scaled, and VID_YUV_YUYV takes none. Top and left are even and count pixels of the real picture. So do the cuts,
+ * but those of texts and of packed layouts count the logo's own. */
 typedef struct VidLogoPart {
     const uint8_t* pu8Logo; /* pixels in the layout of the pictures */
     uint32_t u32Reserved1;
@@ -257,7 +259,9 @@ typedef struct VidOverlayPicture {
     int32_t l32YuvType;
 } VidOverlayPicture;
 
-/* A logo that may move through a window. Lengths count units of the reference size. */
+/* A logo that may move through a window. Lengths count units of the reference size. SetParam lets an unchanged logo go
+ * on, or starts it again when it has made its passes. GetStatus tells the entry as it was given, but with the place
+ * that a moving logo has reached; it leaves ptItem alone. */
 typedef struct ImgBannerLogoEntry {
     const uint8_t* pu8Logo;
     uint32_t u32Reserved1;
@@ -265,7 +269,7 @@ typedef struct ImgBannerLogoEntry {
     int32_t l32LogoWidth;
     int32_t l32LogoHeight;
     int32_t l32LogoYuvType;
-    uint32_t u32UserWord; /* SetParam starts the logo anew when this or anything else has changed */
+    uint32_t u32UserWord; /* SetParam starts the logo anew when this or anything but a moving one's start has changed */
     int32_t l32RefWidth;
     int32_t l32RefHeight;
     uint8_t u8Opaque; /* 255: copy, ignore the alpha bytes */
@@ -292,7 +296,8 @@ typedef struct ImgBannerLogoEntry {
 
 #define IMG_BANNERLOGO_MAX 36
 
-/* Up to 36 moving logos, each with a banner behind it. */
+/* Up to 36 moving logos, each with a banner behind it. The library writes into the record, so it serves one call at a
+ * time. */
 typedef struct ImgBannerLogoParam {
     ImgBannerLogoEntry atLogo[IMG_BANNERLOGO_MAX];
     VidBannerPart atBanner[IMG_BANNERLOGO_MAX];
@@ -301,7 +306,7 @@ typedef struct ImgBannerLogoParam {
     int32_t l32BannerCount;
 } ImgBannerLogoParam;
 
-/* What is drawn over the pictures; each part counts when its switch is 1. */
+/* What is drawn over the pictures; each part counts when its switch is 1. VID_YUV_NV21 and VID_YUV_422P take none. */
 typedef struct VidOverlayPart {
     int32_t l32LogoOn;
     VidLogoPart tLogo;
@@ -318,7 +323,8 @@ typedef struct ImgMotionArea {
 #define IMG_MOTION_AREAS_MAX 16
 
 /* Where and how finely motion is looked for, in pictures whose width is a multiple of 8. The library fills in the first
- * four words. The areas must lie within the codec's pictures: a decoder fails those that are too small for them. */
+ * four words, so a record serves one call at a time. The areas count pixels and must lie within the codec's pictures: a
+ * decoder fails those that are too small for them. Without an area nothing is looked for. */
 typedef struct ImgMotionParam {
     int32_t l32Width;
     int32_t l32Height;
