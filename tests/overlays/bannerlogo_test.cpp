@@ -282,6 +282,14 @@ TEST(BannerLogo, ShowsALogoThatSetParamAddsOnlyOnceItIsApplied) {
     item.l32Apply = 1;
     EXPECT_EQ(0u, composition.Set());
     EXPECT_EQ(3 * kLogo, composition.Next().width);  // from the first one's left end
+
+    // What is taken away is forgotten: the host may have released its pixels.
+    item.l32Apply = 0;
+    for (const s32 logos : {1, 2}) {
+        composition.Param().l32LogoCount = logos;
+        EXPECT_EQ(0u, composition.Set());
+        EXPECT_EQ(kLogo, composition.Next().width);
+    }
 }
 
 TEST(BannerLogo, SetParamAppliesWhatTheItemSays) {

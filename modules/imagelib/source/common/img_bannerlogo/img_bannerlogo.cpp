@@ -339,6 +339,8 @@ u32 SetAll(Composition& composition, ImgBannerLogoParam& param, bool opening) {
     Composition changed = composition;
     for (s32 i = 0; i < param.l32LogoCount; ++i)
         if (const u32 error = SetLogo(changed.logos[i], param.atLogo[i], param.tPicture, opening)) return error;
+    // The host may release what it takes away, so that is not remembered.
+    std::fill(changed.logos + param.l32LogoCount, std::end(changed.logos), ImgBannerLogoState{});
     for (s32 i = 0; i < param.l32BannerCount; ++i)
         if (const u32 error = SetBanner(changed.banners[i], param.atBanner[i], param.tPicture)) return error;
     changed.picture = param.tPicture;
