@@ -55,6 +55,30 @@ TEST_P(H265Host, ADamagedSliceCostsAllUpToTheNextIdrPicture) {
     EXPECT_EQ(host.pictures[0], host.pictures[1]);
 }
 
+TEST_P(H265Host, ACraPictureStartsAJoinedStreamAndEndsTheRefusal) {
+    H265StreamWriter writer({.craPoc = 30});
+    const Bytes cra = writer.Picture(30), next = writer.Picture(33);  // past the 5 bits that are coded
+    Bytes cut = next;
+    cut.resize(cut.size() / 2);
+    host.Decode({writer.ParameterSets(), next, cra, next, cut, next, cra, next});
+    EXPECT_EQ((Errors{"DROP_FRAME", "ERROR_FRAME", "ERROR_FRAME"}), Finish());
+    ASSERT_EQ(4u, host.pictures.size());
+    EXPECT_TRUE(std::equal(&host.pictures[0], &host.pictures[2], &host.pictures[2]));
+}
+
+TEST_P(H265Host, FlagsDropTheSamePicturesWithAnyNumberOfWorkers) {
+    H265StreamWriter writer({});
+    const Bytes idr = writer.Picture(0), second = writer.Picture(1), third = writer.Picture(2);
+    host.Decode(idr);
+    host.Decode(second, VID_DECFLAG_NO_OUTPUT);
+    host.Decode(third);
+    host.Decode(idr, VID_DECFLAG_FORGET_PARAM_SETS);
+    EXPECT_EQ(Errors(), Finish());
+    ASSERT_EQ(3u, host.pictures.size());
+    EXPECT_EQ(VID_PICTURE_P, host.pictures[1].type);
+    EXPECT_EQ(host.pictures[0], host.pictures[2]);
+}
+
 TEST_P(H265Host, AMissingSliceCostsOnlyItsPicture) {
     H265StreamWriter writer({.segmentCtus = 10});
     host.Decode(writer.Picture(0));
@@ -110,6 +134,7 @@ TEST_P(H265Host, RefusesByName) {
         {idrWith({.width = 144, .cropRight = 32}), "SPS_WIDTH_EXCEED_DEC_MAXWIDTH"},
         {idrWith({.height = 80}), "SPS_HEIGHT_EXCEED_DEC_MAXHEIGHT"},
         {idrWith({.cropRight = 40}), "INPUT_PARAM"},
+        {inter, "SLICE_PPS_INVALID"},  // the old sets were replaced
         {tooManyTiles.Picture(0), "INPUT_PARAM"},
         {leading, "NALU_TYPE"},
     };
@@ -160,14 +185,44 @@ class H265Operations : public testing::Test {
 TEST_F(H265Operations, TheFlushGivesWaitingPicturesInOrderAndTellsTheLast) {
     EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(0), 10));
     EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(2), 12));
-    EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(1), 11, VID_DECFLAG_NO_OUTPUT));
-    for (const auto& [value, type] : {std::pair{11u, VID_PICTURE_B}, {12u, VID_PICTURE_P}}) {
+    EXPECT_EQ(0u, Process(writer.Picture(1), 11, VID_DECFLAG_NO_OUTPUT));
+    EXPECT_EQ(10u, output.u32UserValue);
+    EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(3), 13));
+    for (const auto& [value, type] : {std::pair{12u, VID_PICTURE_P}, {13u, VID_PICTURE_B}}) {
         ASSERT_EQ(0u, Process({}));
         EXPECT_EQ(value, output.u32UserValue);
         EXPECT_EQ(type, output.l32PictureType);
-        EXPECT_EQ(value == 12, output.u8LastPicture);
+        EXPECT_EQ(value == 13, output.u8LastPicture);
     }
     EXPECT_EQ(VID_NO_PICTURE, Process({}));
+}
+
+TEST_F(H265Operations, AFailureLetsWaitingPicturesGo) {
+    Process(writer.Picture(0), 10);
+    Process(writer.Picture(2), 12);
+    Bytes damaged = writer.Picture(1);
+    damaged.resize(damaged.size() / 2);
+    for (const u32 value : {10u, 12u}) {
+        ASSERT_EQ(0u, Process(damaged));
+        EXPECT_EQ(value, output.u32UserValue);
+    }
+    EXPECT_LT(u32{VID_NO_PICTURE}, Process(damaged));
+}
+
+TEST_F(H265Operations, WhatPredictsFromALossIsNotSoundUpToTheNextKeyPicture) {
+    H265StreamWriter stream({.reorder = 1, .segmentCtus = 10});
+    std::vector<Bytes> units = {stream.Picture(0),          stream.Picture(1), stream.Picture(2), stream.Picture(0),
+                                stream.Segments(1).front(), stream.Picture(2), stream.Picture(0)};
+    units.erase(units.begin() + 1);
+    units.resize(units.size() + 2);  // flushes
+    VidDecOutItem area = {VID_ITEM_DEC_OUT_VALID_AREA, 0, {}, 0};
+    output.ptItems = &area;
+    std::vector<s32> areas;
+    for (const Bytes& unit : units) {
+        area.l32ValidArea = -1;
+        if (Process(unit) == 0) areas.push_back(area.l32ValidArea);
+    }
+    EXPECT_EQ((std::vector{100, 0, 100, 0, 100}), areas);
 }
 
 TEST_F(H265Operations, ANewStreamDropsWaitingPicturesAndSmallerBuffersRefuseThem) {

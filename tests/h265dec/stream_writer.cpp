@@ -194,21 +194,21 @@ void H265StreamWriter::WriteLists(BitWriter& bits, s32 lists, s32 references) {
 }
 
 std::vector<Bytes> H265StreamWriter::Segments(s32 poc) {
-    const bool idr = poc == 0, withMsb = poc >> kPocBits || random_() % 2;
-    if (idr) earlier_.clear();
+    const bool idr = poc == 0, key = idr || poc == tools_.craPoc, withMsb = poc >> kPocBits || random_() % 2;
+    if (key) earlier_.clear();
     const std::vector<Ctu> ctus = CtusInTileOrder(tools_);
     H265SliceDataWriter writer(tools_, random_);
     std::vector<Bytes> segments;
-    s32 lists = idr ? 0 : 1 + poc % 2;
+    s32 lists = key ? 0 : 1 + poc % 2;
     for (size_t first = 0; first < ctus.size(); first += tools_.segmentCtus) {
         const bool dependent = tools_.dependentSegments && segments.size() % 2 == 1;
-        if (!dependent && !idr && tools_.slicesDiffer) lists = static_cast<s32>(random_() % 3);
+        if (!dependent && !key && tools_.slicesDiffer) lists = static_cast<s32>(random_() % 3);
         if (!dependent) writer.BeginRegion(lists);
         const SegmentData data = WriteSegmentData(
             writer, std::span(ctus).subspan(first, std::min<size_t>(tools_.segmentCtus, ctus.size() - first)), lists);
         const auto header = [&](BitWriter& bits) {
             bits.Flag(first == 0);
-            if (idr) bits.Flag(false);
+            if (key) bits.Flag(false);
             bits.Ue(0);
             if (first > 0 && tools_.dependentSegments) bits.Flag(dependent);
             if (first > 0)
@@ -223,7 +223,7 @@ std::vector<Bytes> H265StreamWriter::Segments(s32 poc) {
             }
             if (HasTiles(tools_)) WriteEntryPoints(bits, data);
         };
-        segments.push_back(NalUnit(idr ? 20 : 1, header, data.bytes));
+        segments.push_back(NalUnit(idr ? 20 : key ? 21 : 1, header, data.bytes));
     }
     earlier_.push_back(poc);
     return segments;

@@ -24,6 +24,7 @@ struct H265Tools {
     s32 segmentCtus = 1000;  // with dependent segments, every second one is
     bool dependentSegments = false;
     bool slicesDiffer = false;  // in their types and in filtering across them
+    s32 craPoc = -1;            // this order count makes a CRA picture
 };
 
 class H265StreamWriter {
@@ -33,7 +34,7 @@ class H265StreamWriter {
     Bytes ParameterSets() const;
 
     // The slice segments of the next picture. Order count 0 makes an IDR picture; the others refer to the two pictures
-    // written before them, and with long-term references to the IDR picture too.
+    // written before them since a key picture, and with long-term references to the IDR picture too.
     std::vector<Bytes> Segments(s32 poc);
 
     // An access unit, with the parameter sets before an IDR picture.
@@ -45,7 +46,7 @@ class H265StreamWriter {
 
     H265Tools tools_;
     std::mt19937 random_;
-    std::vector<s32> earlier_;  // order counts since the IDR picture
+    std::vector<s32> earlier_;  // order counts since the key picture
 };
 
 }  // namespace orv::test

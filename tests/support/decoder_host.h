@@ -54,8 +54,8 @@ class DecoderHost {
         buffer_ = BufferFor(width, height);
     }
 
-    u32 Decode(const Bytes& unit) {
-        return Process({unit.data(), static_cast<s32>(unit.size()), 0, 0, 0, 0, {}, flags_});
+    u32 Decode(const Bytes& unit, u32 flags = 0) {
+        return Process({unit.data(), static_cast<s32>(unit.size()), 0, 0, 0, 0, {}, flags_ | flags});
     }
 
     void Decode(const std::vector<Bytes>& units) {

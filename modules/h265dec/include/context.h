@@ -96,6 +96,7 @@ struct H265DecContext {
     H265DecReferenceSet tReferences;
     H265DecTables tTables;
     bool idr;
+    bool startsSequence;  // an IDR or CRA picture
     u32 u32Result;
 
     // The picture

@@ -23,7 +23,6 @@ struct H265DecMTDecoder {
     H265DecParamSets tSets;
     H265DecDpb tDpb;
     H265DecOutputOrder tOrder;
-    bool sequenceEnded;  // order counts start anew with the next CRA picture
 };
 
 u32 H265DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output);

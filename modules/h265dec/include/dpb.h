@@ -40,6 +40,8 @@ struct H265DecDpbFrame {
     H265DecWindow tWindow;
     s32 l32PictureType;
     u32 u32UserValue;
+    bool wanted;  // by the host
+    bool sound;   // neither it nor anything that it predicts from was damaged or lost; known when it is collected
     alignas(64) RowProgress tProgress;  // luma lines that are final, with their chroma, borders and motion
 };
 
@@ -55,7 +57,9 @@ struct H265DecReference {
     H265DecDpbFrame* ptFrame;  // null: missing, and nothing could stand in
     s16 distance;
     bool longTerm;
-    u8 u8Id;  // the same for equal frames
+    bool substitute;  // for a missing picture
+    bool listed;      // a slice may predict from it
+    u8 u8Id;          // the same for equal frames
 };
 
 // What a picture may predict from: short-term pictures before it, those after it, then long-term ones.
@@ -89,6 +93,7 @@ H265DecReferenceSet H265DecMarkPicRefable(H265DecDpb& dpb, s64 poc, const H265De
                                           const H265DecSPS& sps);
 void H265DecReleaseReferences(H265DecReferenceSet& set);
 
-u32 H265DecInitRefPicList(const H265DecReferenceSet& set, const H265DecSliceHeader& header, H265DecRefPicLists& lists);
+// Notes in the set which entries the lists hold.
+u32 H265DecInitRefPicList(H265DecReferenceSet& set, const H265DecSliceHeader& header, H265DecRefPicLists& lists);
 
 }  // namespace orv::h265dec

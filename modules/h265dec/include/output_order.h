@@ -12,7 +12,7 @@ namespace orv::h265dec {
 struct H265DecOutcome {
     H265DecDpbFrame* ptFrame;  // null: it failed before it got one
     u32 u32Status;
-    bool idr;
+    bool startsSequence;  // nothing from here on can overtake an older picture
     s32 l32ReorderLimit;
 };
 
@@ -24,19 +24,22 @@ struct H265DecAnswer {
 // All zeros is empty.
 class H265DecOutputOrder {
  public:
-    // After a failed slice every picture is refused up to the next IDR picture.
+    // After a failed slice every picture is refused up to the next IDR or CRA picture.
     bool Latched() const { return latched_; }
 
     void Judge(const H265DecOutcome& outcome);
     void AddError(u32 status) { queue_.Add({nullptr, status}); }
 
-    // The stream has ended: nothing is held back any longer.
+    // The stream or its sequence has ended: nothing is held back any longer.
     void Finish();
 
-    // Drops all pictures and errors that are still owed.
+    // Another stream begins: the pictures that are held back are dropped. What is due already still comes, since it would
+    // have come before without workers.
     void Discard();
 
     bool Empty() const { return queue_.Empty(); }
+    // The next answer is a picture, and there is room for others behind it.
+    bool CanWait() const { return !Empty() && queue_.Oldest().ptFrame && queue_.Count() <= kMaxFrames; }
     H265DecAnswer Take();  // VID_NO_PICTURE when empty
 
  private:
@@ -46,8 +49,8 @@ class H265DecOutputOrder {
     H265DecDpbFrame* waiting_[kMaxReferences];  // pictures that later ones may still overtake
     s32 waitingCount_;
     H265DecPlace released_;  // of the picture that stopped waiting last
-    // Answers fall behind only while the queue is empty, so it never holds more than were waiting or in flight then.
-    AnswerQueue<H265DecAnswer, kMaxFrames> queue_;
+    // Answers fall behind only while the queue is empty or can wait. What was waiting or in flight then comes on top.
+    AnswerQueue<H265DecAnswer, 2 * kMaxFrames> queue_;
 };
 
 }  // namespace orv::h265dec

@@ -131,7 +131,8 @@ class H265DecBitstream : public BitReader {
     bool bad_ = false;
 };
 
-// Each reads the payload of its unit and stores the set when it is accepted. They return 0 or an error code.
+// Each reads the payload of its unit and stores the set when it is accepted. A refused one still replaces the old one
+// of its id, which no picture may use any more. They return 0 or an error code.
 u32 DecodeVPS(H265DecBitstream& reader, H265DecParamSets& sets);
 u32 DecodeSPS(H265DecBitstream& reader, H265DecParamSets& sets);
 u32 DecodePPS(H265DecBitstream& reader, H265DecParamSets& sets);

@@ -17,7 +17,6 @@ enum H265DecNalType : u8 {
     kNalVps = 32,
     kNalSps = 33,
     kNalPps = 34,
-    kNalEndOfSequence = 36,
     kNalUnspecified = 63
 };
 

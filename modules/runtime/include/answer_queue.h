@@ -15,6 +15,7 @@ class AnswerQueue {
     Answer* end() { return answers_ + count_; }
     s32 Count() const { return count_; }
     bool Empty() const { return count_ == 0; }
+    const Answer& Oldest() const { return answers_[0]; }
 
     void Add(const Answer& answer) { answers_[count_++] = answer; }
 

@@ -46,8 +46,8 @@ void DecOutputPlan(MemoryPlan& plan, DecOutputStage* stage, s64 width, s64 heigh
 bool DecOutputOpen(DecOutputStage& stage, const VidDecParam& param);
 bool DecOutputApplyItems(DecOutputStage& stage, const VidDecParam& param);
 
-// Says that the whole picture is valid, which stands where a decoder keeps no valid map.
-void DecOutputPresetValidArea(VidDecOutput& output);
+// Says that the whole picture is valid, or none of it. No more can be said where a decoder keeps no valid map.
+void DecOutputPresetValidArea(VidDecOutput& output, bool sound = true);
 
 // Presets the output items and digests the input. False: the digest is to be checked, but there is no item for the
 // answer.

@@ -80,10 +80,10 @@ bool DecOutputApplyItems(DecOutputStage& stage, const VidDecParam& param) {
     return true;
 }
 
-void DecOutputPresetValidArea(VidDecOutput& output) {
+void DecOutputPresetValidArea(VidDecOutput& output, bool sound) {
     if (auto* area = FindParamItem<VidDecOutItem>(output.ptItems, VID_ITEM_DEC_OUT_VALID_AREA)) {
         area->l32Value = 0;
-        area->l32ValidArea = 100;
+        area->l32ValidArea = sound ? 100 : 0;
     }
 }
 

@@ -3,6 +3,7 @@
 
 #include "h265dec/include/decoder.h"
 #include "h265dec/include/errors.h"
+#include "runtime/include/codec_module.h"
 #include "runtime/include/dec_workers.h"
 
 namespace orv::h265dec {
@@ -10,24 +11,29 @@ namespace {
 
 struct AccessUnit {
     std::optional<H265DecNalUnit> firstSlice;
-    bool followsEnd, endsSequence;  // an end of sequence stands before or behind that slice
+    bool endsSequence;  // nothing from here on can overtake an older picture
 };
 
-// Takes in the parameter sets before the first slice.
+u32 DecodeParameterSet(const H265DecNalUnit& unit, H265DecParamSets& sets) {
+    H265DecBitstream reader = H265DecBitstreamInit(unit);
+    return (unit.type == kNalVps ? DecodeVPS : unit.type == kNalSps ? DecodeSPS : DecodePPS)(reader, sets);
+}
+
+// Takes in the parameter sets before the first slice: also those behind a refused one, which may depend on it.
 u32 H265DecH265DetectAccessUnit(H265DecParamSets& sets, const H265DecContext& context, AccessUnit& access) {
+    u32 refused = 0;
     VidNalWalk walk(context.pu8Records, context.l32RecordBytes);
-    for (VidNalRecord record; walk.Next(record);) {
+    for (VidNalRecord record; !access.firstSlice && walk.Next(record);) {
         const H265DecNalUnit unit(record);
-        if (unit.type == kNalEndOfSequence) (access.firstSlice ? access.endsSequence : access.followsEnd) = true;
-        if (access.firstSlice) continue;
-        if (unit.IsRefusedSlice()) return kErrors["ERR_VID_H265DEC_NALU_TYPE"];
+        if (unit.IsRefusedSlice()) return refused ? refused : kErrors["ERR_VID_H265DEC_NALU_TYPE"];
         if (unit.IsSlice()) access.firstSlice = unit;
         if (unit.type < kNalVps || unit.type > kNalPps) continue;
-        H265DecBitstream reader = H265DecBitstreamInit(unit);
-        const auto decode = unit.type == kNalVps ? DecodeVPS : unit.type == kNalSps ? DecodeSPS : DecodePPS;
-        if (const u32 error = decode(reader, sets)) return error;
+        const u32 error = DecodeParameterSet(unit, sets);
+        if (refused == 0) refused = error;
+        access.endsSequence |= error != 0;
     }
-    return 0;
+    access.endsSequence |= access.firstSlice && access.firstSlice->IsRandomAccess();
+    return refused;
 }
 
 H265DecContext& IdleContext(const H265DecMTDecoder& decoder) {
@@ -50,6 +56,8 @@ u32 ActivateSets(const H265DecMTDecoder& decoder, const H265DecNalUnit& slice, H
     const H265DecPPS& pps = context.tPps;
     const H265DecSPS& sps = context.tSps;
     if (!pps.valid) return kErrors["ERR_VID_H265DEC_SLICE_PPS_INVALID"];
+    if (!sps.valid) return kErrors["ERR_VID_H265DEC_SLICE_SPS_INVALID"];
+    if (!decoder.tSets.atVps[sps.vpsId].valid) return kErrors["ERR_VID_H265DEC_SLICE_VPS_INVALID"];
     if (sps.geometry.picWidth > AlignUp(decoder.tConfig.l32MaxWidth, kMaxCtbSize))
         return kErrors["ERR_VID_H265DEC_SPS_WIDTH_EXCEED_DEC_MAXWIDTH"];
     if (sps.geometry.picHeight > AlignUp(decoder.tConfig.l32MaxHeight, kMaxCtbSize))
@@ -58,38 +66,41 @@ u32 ActivateSets(const H265DecMTDecoder& decoder, const H265DecNalUnit& slice, H
     return H265DecPpsFitsSps(pps, sps) ? 0 : kErrors["ERR_VID_H265DEC_INPUT_PARAM"];
 }
 
-void H265DecInitDPBRecPic(H265DecDpbFrame& frame, const H265DecContext& context, u32 userValue) {
+void H265DecInitDPBRecPic(H265DecDpbFrame& frame, const H265DecContext& context, const VidDecInput& input) {
     constexpr s32 kPictureTypes[] = {VID_PICTURE_B, VID_PICTURE_P, VID_PICTURE_I};
     frame.eMark = H265DecMark::kShortTerm;
     frame.tWindow = context.tSps.window;
     frame.l32PictureType = kPictureTypes[context.tHeader.sliceType];
-    frame.u32UserValue = userValue;
+    frame.u32UserValue = input.u32UserValue;
+    frame.wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
 }
 
-// Places the picture in its sequence, and holds its references and a frame for it.
-u32 TakeFrames(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
+// Places the picture in its sequence, and holds its references and a frame for it. Every CRA picture starts a sequence,
+// as if the stream had been joined there: without leading pictures nothing behind it refers to what was before it.
+u32 TakeFrames(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, const VidDecInput& input,
+               H265DecContext& context) {
     const H265DecSPS& sps = context.tSps;
     const H265DecSliceHeader& header = context.tHeader;
     H265DecDpb& dpb = decoder.tDpb;
-    if (slice.IsIdr() || sps.geometry != dpb.tGeometry || (decoder.sequenceEnded && slice.IsRandomAccess())) {
+    if (context.startsSequence || sps.geometry != dpb.tGeometry) {
         H265DecBeginSequence(dpb, sps.geometry);
         dpb.prevPoc = header.slicePocLsb;
     }
-    decoder.sequenceEnded = false;
     const s64 poc = H265DecDecodePOC(dpb, slice, header, sps);
     context.tReferences = H265DecMarkPicRefable(dpb, poc, header, sps);
     if (H265DecGetRecDpbFrame(dpb, decoder.ptManager, poc, context.ptPicture) != 0) {
         H265DecDrain(decoder);  // frees what the pictures in flight hold
         if (const u32 error = H265DecGetRecDpbFrame(dpb, decoder.ptManager, poc, context.ptPicture)) return error;
     }
-    H265DecInitDPBRecPic(*context.ptPicture, context, userValue);
+    H265DecInitDPBRecPic(*context.ptPicture, context, input);
     return 0;
 }
 
-u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
+u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, const VidDecInput& input,
+                   H265DecContext& context) {
     H265DecSliceHeader& header = context.tHeader;
-    if (decoder.tOrder.Latched() && !slice.IsIdr()) {
-        H265DecDrain(decoder);  // an IDR picture may be on its way
+    if (decoder.tOrder.Latched() && !context.startsSequence) {
+        H265DecDrain(decoder);  // an IDR or CRA picture may be on its way
         if (decoder.tOrder.Latched()) return kErrors["ERR_VID_H265DEC_ERROR_FRAME"];
     }
     const u8* data;
@@ -101,18 +112,30 @@ u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 u
         header.sliceType = kSliceI;
     }
     if (const u32 error = InitDecParam(context, decoder.ptManager)) return error;
-    return TakeFrames(decoder, slice, userValue, context);
+    return TakeFrames(decoder, slice, input, context);
+}
+
+// Its references were collected before it.
+bool IsSound(const H265DecContext& context) {
+    return context.u32Result == 0 &&
+           std::ranges::none_of(context.tReferences.atEntry, [](const H265DecReference& reference) {
+               return reference.listed && (reference.substitute || !reference.ptFrame->sound);
+           });
 }
 
 void H265DecExitDecAccessUnit(H265DecMTDecoder& decoder, H265DecContext& context) {
+    if (context.ptPicture) context.ptPicture->sound = IsSound(context);
     H265DecReleaseReferences(context.tReferences);
-    decoder.tOrder.Judge({context.ptPicture, context.u32Result, context.idr, context.tSps.maxNumReorderPics});
+    decoder.tOrder.Judge(
+        {context.ptPicture, context.u32Result, context.startsSequence, context.tSps.maxNumReorderPics});
 }
 
-void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, u32 userValue, H265DecContext& context) {
+void StartPicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, const VidDecInput& input,
+                  H265DecContext& context) {
     context.idr = slice.IsIdr();
+    context.startsSequence = slice.IsRandomAccess();
     context.ptPicture = nullptr;
-    context.u32Result = PreparePicture(decoder, slice, userValue, context);
+    context.u32Result = PreparePicture(decoder, slice, input, context);
     const H265DecGeometry& geometry = context.tSps.geometry;
     if (context.u32Result == 0 && decoder.tConfig.l32Contexts > 1 &&
         DecUsesWorkers(s64{geometry.picWidth} * geometry.picHeight)) {
@@ -162,16 +185,15 @@ bool H265DecHandOver(H265DecMTDecoder& decoder, const VidDecInput& input) {
     H265DecContext& context = IdleContext(decoder);
     AccessUnit access = {};
     u32 error = TakeIn(decoder, input, context, access);
-    decoder.sequenceEnded |= access.followsEnd;
     if (error == 0 && !access.firstSlice) return false;
     if (error == 0) error = ActivateSets(decoder, *access.firstSlice, context);
     if (error == 0) {
-        StartPicture(decoder, *access.firstSlice, input.u32UserValue, context);
+        StartPicture(decoder, *access.firstSlice, input, context);
     } else {
         H265DecDrain(decoder);
+        if (access.endsSequence) decoder.tOrder.Finish();
         decoder.tOrder.AddError(error);
     }
-    decoder.sequenceEnded |= access.endsSequence;
     return true;
 }
 

@@ -202,6 +202,7 @@ H265DecShortTermRps DecodeShortTermRefPicSets(H265DecBitstream& reader, s32 inde
 u32 DecodeVPS(H265DecBitstream& reader, H265DecParamSets& sets) {
     H265DecVPS vps = {};
     vps.vpsId = static_cast<u8>(reader.Bits(4));
+    if (!reader.Overrun()) sets.atVps[vps.vpsId].valid = false;
     reader.SkipBits(8);  // layers
     const u32 subLayersMinus1 = reader.Bits(3);
     if (subLayersMinus1 > kMaxSubLayersMinus1) return kErrors["ERR_VID_H265DEC_VPS_MAX_SUB_LAYERS_MINUS1_UNEQUAL_6"];
@@ -223,11 +224,12 @@ u32 DecodeSPS(H265DecBitstream& reader, H265DecParamSets& sets) {
     const u32 subLayersMinus1 = reader.Bits(3);
     if (subLayersMinus1 > kMaxSubLayersMinus1) return kErrors["ERR_VID_H265DEC_SPS_MAX_SUB_LAYERS_MINUS1_EXCEED_6"];
     sps.temporalIdNesting = reader.Flag();
-    if (!sps.temporalIdNesting && subLayersMinus1 == 0) return kErrors["ERR_VID_H265DEC_SPS_TEMPORAL_ID_NESTING_FLAG"];
     DecodePTL(reader, subLayersMinus1);
     const u32 id = reader.Ue();
     if (id >= std::size(sets.atSps)) return kErrors["ERR_VID_H265DEC_SPS_SEQ_PARAM_SET_ID_EXCEED_15"];
     sps.spsId = static_cast<u8>(id);
+    if (!reader.Overrun()) sets.atSps[id].valid = false;
+    if (!sps.temporalIdNesting && subLayersMinus1 == 0) return kErrors["ERR_VID_H265DEC_SPS_TEMPORAL_ID_NESTING_FLAG"];
     if (reader.Ue() != 1) return kErrors["ERR_VID_H265DEC_SPS_CHROMA_FORMAT_IDC_UNEQUAL_CHROMA_420"];
     DecodePictureSize(reader, sps);
     if (reader.Ue() != 0 || reader.Ue() != 0) return kErrors["ERR_VID_H265DEC_SPS_BIT_DEPTH_UNEQUAL_8"];
@@ -247,8 +249,10 @@ u32 DecodeSPS(H265DecBitstream& reader, H265DecParamSets& sets) {
 
 u32 DecodePPS(H265DecBitstream& reader, H265DecParamSets& sets) {
     H265DecPPS pps = {};
-    const u32 id = reader.Ue(), spsId = reader.Ue();
+    const u32 id = reader.Ue();
     if (id >= std::size(sets.atPps)) return kErrors["ERR_VID_H265DEC_PPS_PARAM_SET_ID_EXCEED_63"];
+    if (!reader.Overrun()) sets.atPps[id].valid = false;
+    const u32 spsId = reader.Ue();
     if (spsId >= std::size(sets.atSps)) return kErrors["ERR_VID_H265DEC_PPS_SEQ_PARAM_SET_ID_EXCEED_15"];
     pps.ppsId = static_cast<u8>(id);
     pps.spsId = static_cast<u8>(spsId);

@@ -20,26 +20,29 @@ void H265DecVopOutput(const H265DecDpbFrame& frame, VidDecOutput& output) {
     output.l32ImageType = VID_IMAGE_FRAME;
     output.l32PictureType = frame.l32PictureType;
     output.u32UserValue = frame.u32UserValue;
+    DecOutputPresetValidArea(output, frame.sound);
 }
 
-u32 Deliver(H265DecMTDecoder& decoder, bool wanted, VidDecOutput& output) {
-    const auto [frame, status] = decoder.tOrder.Take();
-    if (!frame) return status;
-    H265DecMarkDpbFrameFree(*frame);
-    // SetParam may have announced smaller buffers since the picture went in.
-    if (const u32 error = H265DecCheckWindow(decoder, frame->tWindow)) return error;
-    output.l32NoPicture = 0;
-    if (!wanted) return VID_NO_PICTURE;
-    H265DecVopOutput(*frame, output);
-    return 0;
+// Without a buffer, pictures are dropped.
+u32 Deliver(H265DecMTDecoder& decoder, VidDecOutput& output) {
+    for (;;) {
+        const auto [frame, status] = decoder.tOrder.Take();
+        if (!frame) return status;
+        H265DecMarkDpbFrameFree(*frame);
+        if (!output.pu8Picture) continue;
+        // SetParam may have announced smaller buffers since the picture went in.
+        if (const u32 error = H265DecCheckWindow(decoder, frame->tWindow)) return error;
+        output.l32NoPicture = 0;
+        H265DecVopOutput(*frame, output);
+        return 0;
+    }
 }
 
-// Another stream follows, or another position in this one: nothing of the old one comes out or is predicted from.
+// Another stream follows, or another position in this one, which predicts nothing from the old one.
 void ForgetStream(H265DecMTDecoder& decoder) {
     H265DecDrain(decoder);
     decoder.tOrder.Discard();
     H265DecBeginSequence(decoder.tDpb, decoder.tDpb.tGeometry);
-    decoder.sequenceEnded = true;
 }
 
 u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
@@ -48,14 +51,15 @@ u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
     if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
     if (!H265DecHandOver(decoder, input)) return VID_NO_PICTURE;
     H265DecCollectFinished(decoder);
-    return Deliver(decoder, !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT), output);
+    // A host that wants no output need not bring a buffer. The flag is about this input; older pictures are still due.
+    if (!output.pu8Picture && decoder.tOrder.CanWait()) return VID_NO_PICTURE;
+    return Deliver(decoder, output);
 }
 
 u32 Flush(H265DecMTDecoder& decoder, VidDecOutput& output) {
     H265DecDrain(decoder);
     decoder.tOrder.Finish();
-    // The flags do not count here, but a host that wants no output need not bring a buffer.
-    const u32 answer = Deliver(decoder, output.pu8Picture != nullptr, output);
+    const u32 answer = Deliver(decoder, output);
     output.u8LastPicture = decoder.tOrder.Empty();
     return answer;
 }

@@ -5,7 +5,10 @@
 namespace orv::h265dec {
 
 void H265DecOutputOrder::Judge(const H265DecOutcome& outcome) {
-    if (outcome.idr) latched_ = false;
+    if (outcome.startsSequence) {
+        latched_ = false;
+        Finish();
+    }
     const u32 status = latched_ ? kErrors["ERR_VID_H265DEC_ERROR_FRAME"] : outcome.u32Status;
     if (status == 0) {
         // Order counts have started anew, as behind a lost IDR picture: the old ones would never be the lowest.
@@ -15,6 +18,7 @@ void H265DecOutputOrder::Judge(const H265DecOutcome& outcome) {
     }
     // Slices that are missing or of a refused kind cost only their own picture.
     latched_ = status != kErrors["ERR_VID_H265DEC_DROP_SLICE"] && status != kErrors["ERR_VID_H265DEC_NALU_TYPE"];
+    if (latched_) Finish();
     if (outcome.ptFrame) H265DecMarkDpbFrameFree(*outcome.ptFrame);
     AddError(status);
 }
@@ -23,8 +27,11 @@ void H265DecOutputOrder::ReleaseBeyond(s32 limit) {
     const auto earlier = [](const H265DecDpbFrame* a, const H265DecDpbFrame* b) { return a->Place() < b->Place(); };
     for (; waitingCount_ > limit; --waitingCount_) {
         H265DecDpbFrame** const first = std::min_element(waiting_, waiting_ + waitingCount_, earlier);
-        queue_.Add({*first, 0});
         released_ = (*first)->Place();
+        if ((*first)->wanted)
+            queue_.Add({*first, 0});
+        else
+            H265DecMarkDpbFrameFree(**first);
         std::copy(first + 1, waiting_ + waitingCount_, first);
     }
 }
@@ -35,9 +42,10 @@ void H265DecOutputOrder::Finish() {
 }
 
 void H265DecOutputOrder::Discard() {
+    for (s32 i = 0; i < waitingCount_; ++i)
+        waiting_[i]->wanted = false;
     Finish();
-    while (!Empty())
-        if (H265DecDpbFrame* const frame = Take().ptFrame) H265DecMarkDpbFrameFree(*frame);
+    latched_ = false;
 }
 
 H265DecAnswer H265DecOutputOrder::Take() {

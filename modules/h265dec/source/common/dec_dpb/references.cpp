@@ -17,9 +17,9 @@ class Marking {
         H265DecDpbFrame* const found = Latest([&](const H265DecDpbFrame& frame) {
             return (longTerm || frame.eMark == mark) && (frame.poc & mask) == wanted;
         });
-        if (!found) return Entry(substitute_, wanted, longTerm);
+        if (!found) return Entry(substitute_, wanted, longTerm, true);
         marks_[found - dpb_.atFrame] = found->eMark = mark;
-        return Entry(found, found->poc, longTerm);
+        return Entry(found, found->poc, longTerm, found->sequence != dpb_.sequence);
     }
 
     void DropOthers() const {
@@ -39,9 +39,13 @@ class Marking {
         return latest;
     }
 
-    H265DecReference Entry(H265DecDpbFrame* frame, s64 poc, bool longTerm) const {
-        return {frame, static_cast<s16>(Clip3<s64>(-32768, 32767, poc_ - poc)), longTerm,
-                static_cast<u8>(frame ? frame - dpb_.atFrame : 0)};
+    H265DecReference Entry(H265DecDpbFrame* frame, s64 poc, bool longTerm, bool substitute) const {
+        return {.ptFrame = frame,
+                .distance = static_cast<s16>(Clip3<s64>(-32768, 32767, poc_ - poc)),
+                .longTerm = longTerm,
+                .substitute = substitute,
+                .listed = false,
+                .u8Id = static_cast<u8>(frame ? frame - dpb_.atFrame : 0)};
     }
 
     H265DecDpb& dpb_;
@@ -50,8 +54,20 @@ class Marking {
     H265DecMark marks_[kMaxFrames] = {};
 };
 
+// Whether a key picture was lost, and with it the start of a sequence: order counts repeat, or fall behind those of more
+// pictures than can be out of order.
+bool CountsHaveStartedAnew(const H265DecDpb& dpb, s64 poc, s32 reorderLimit) {
+    s32 later = 0;
+    for (const H265DecDpbFrame& frame : dpb.atFrame) {
+        if (frame.eMark == H265DecMark::kUnused || frame.sequence != dpb.sequence) continue;
+        if (frame.poc == poc) return true;
+        later += frame.poc > poc;
+    }
+    return later > reorderLimit;
+}
+
 // List 1 begins with the pictures after the current one.
-const H265DecReference& TemporaryEntry(const H265DecReferenceSet& set, s32 list, s32 index) {
+H265DecReference& TemporaryEntry(H265DecReferenceSet& set, s32 list, s32 index) {
     if (list == 0 || index >= set.l32Before + set.l32After) return set.atEntry[index];
     return set.atEntry[index < set.l32After ? set.l32Before + index : index - set.l32After];
 }
@@ -72,6 +88,7 @@ s64 H265DecDecodePOC(H265DecDpb& dpb, const H265DecNalUnit& unit, const H265DecS
     const s64 forward = (header.slicePocLsb - dpb.prevPoc) & (period - 1);
     const s64 poc = dpb.prevPoc + (forward > period / 2 ? forward - period : forward);
     if (unit.baseSubLayer && unit.type != kNalTrailN) dpb.prevPoc = poc;
+    if (CountsHaveStartedAnew(dpb, poc, sps.maxNumReorderPics)) ++dpb.sequence;
     return poc;
 }
 
@@ -111,7 +128,7 @@ void H265DecReleaseReferences(H265DecReferenceSet& set) {
     set = {};
 }
 
-u32 H265DecInitRefPicList(const H265DecReferenceSet& set, const H265DecSliceHeader& header, H265DecRefPicLists& lists) {
+u32 H265DecInitRefPicList(H265DecReferenceSet& set, const H265DecSliceHeader& header, H265DecRefPicLists& lists) {
     if (header.sliceType != kSliceI && set.l32Count == 0)
         return header.sliceType == kSliceP ? kErrors["ERR_VID_H265DEC_SPS_REFNUML0"]
                                            : kErrors["ERR_VID_H265DEC_SPS_REFNUML1"];
@@ -124,7 +141,9 @@ u32 H265DecInitRefPicList(const H265DecReferenceSet& set, const H265DecSliceHead
         motion.refCount[list] = header.numRefIdxActive[list];
         for (s32 i = 0; i < motion.refCount[list]; ++i) {
             const s32 index = modification.modified[list] ? modification.listEntry[list][i] : i % set.l32Count;
-            const H265DecReference& entry = lists.atEntry[list][i] = TemporaryEntry(set, list, index);
+            H265DecReference& entry = TemporaryEntry(set, list, index);
+            entry.listed = true;
+            lists.atEntry[list][i] = entry;
             if (!entry.ptFrame) return kErrors["ERR_VID_H265DEC_DROP_FRAME"];
             motion.distance[list][i] = entry.distance;
             motion.longTerm[list][i] = entry.longTerm;
