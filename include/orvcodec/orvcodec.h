@@ -563,12 +563,16 @@ enum {
 
 /* H.265: 8-bit 4:2:0. An input is one access unit with start codes, of at most 1 MB (4 MB for sizes above 1920x1088),
  * or parameter sets alone. Each access unit is answered by one picture or one error, the same ones in the same order
- * with any number of workers, but later with more; workers are used only with VID_ITEM_DEC_THREADS. A picture with
- * missing slices is an error, and those that refer to it still come. After a damaged slice, or a picture with nothing
- * to predict from, all are refused up to the next IDR picture. Leading pictures (RASL, RADL), TSA, STSA and BLA
- * pictures, scaling lists, lossless blocks and PPS extensions are refused by name, and so are items 100 and 102 to 104
- * at Open. VID_DECFLAG_FORGET_PARAM_SETS drops references and waiting pictures, but the parameter sets stay. Slices and
- * parameter sets that follow a whole picture in the same input are passed over without an error. */
+ * with any number of workers, but later with more; workers are used only with VID_ITEM_DEC_THREADS. With
+ * VID_DECFLAG_NO_OUTPUT it gets no picture, but older ones that are due still come if there is a buffer. A stream may
+ * start at any IDR or CRA picture. A picture with missing slices is an error. What refers to it, or to a lost picture,
+ * still comes, with a VID_ITEM_DEC_OUT_VALID_AREA of 0 in place of 100; only a loss that leaves no gap in the order
+ * counts, as that of a whole group of pictures, goes unnoticed. After a damaged slice, or a picture with nothing to
+ * predict from, all are refused up to the next IDR or CRA picture, or an input with VID_DECFLAG_FORGET_PARAM_SETS. That
+ * flag drops the references and what is held back for its order; pictures that are due still come, and the parameter
+ * sets stay. Leading pictures (RASL, RADL), TSA, STSA and BLA pictures, scaling lists, lossless blocks and PPS
+ * extensions are refused by name, and so are items 100 and 102 to 104 at Open. Slices and parameter sets that follow a
+ * whole picture in the same input are passed over without an error. */
 
 /* H.264: a call answers one picture or one error, the same ones in the same order with any number of workers, but later
  * with more. After a failed picture all are refused up to the next IDR picture, or an input with
