@@ -111,14 +111,17 @@ TEST_P(H265Host, ASecondPictureInAnInputIsPassedOverOnlyBehindAWholeOne) {
     EXPECT_EQ(1u, host.pictures.size());
 }
 
-TEST_P(H265Host, AnIdrPictureWithOnlyADependentSegmentStillEndsTheOldSequence) {
-    const H265Tools tools = {.segmentCtus = 10, .dependentSegments = true};
+TEST_P(H265Host, AKeyPictureWithOnlyADependentSegmentStillEndsTheOldSequence) {
+    const H265Tools tools = {.segmentCtus = 10, .dependentSegments = true, .craPoc = 8};
     H265StreamWriter before(tools, 2), writer(tools);
-    const Bytes remains = writer.Segments(0).back(), inter = writer.Picture(1);
-    host.Decode({writer.ParameterSets(), remains, inter, before.Picture(0), remains, inter});
-    EXPECT_EQ(Errors(2, "DROP_SLICE"), Finish());
-    ASSERT_EQ(3u, host.pictures.size());
+    for (const s32 key : {0, 8}) {
+        const Bytes remains = writer.Segments(key).back(), inter = writer.Picture(key + 1);
+        host.Decode({writer.ParameterSets(), remains, inter, before.Picture(0), remains, inter});
+    }
+    EXPECT_EQ(Errors(4, "DROP_SLICE"), Finish());
+    ASSERT_EQ(6u, host.pictures.size());
     EXPECT_TRUE(host.pictures[0] == host.pictures[2]);
+    EXPECT_TRUE(host.pictures[3] == host.pictures[5]);
 }
 
 TEST_P(H265Host, RefusesByName) {

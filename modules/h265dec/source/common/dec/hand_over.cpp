@@ -106,8 +106,8 @@ u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, const
     const u8* data;
     if (const u32 error = H265DecDecodeSliceHeader(slice, context.tSps, context.tPps, header, data)) return error;
     if (header.dependentSliceSegment) {
-        // The header that it depends on is lost. That of an IDR picture, which must still begin its sequence, is known.
-        if (!slice.IsIdr()) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
+        // The header that it depends on is lost. A key picture must still begin its sequence, wherever its counts start.
+        if (!context.startsSequence) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
         header = {};
         header.sliceType = kSliceI;
     }
