@@ -33,8 +33,8 @@ class H265DecOutputOrder {
     // The stream or its sequence has ended: nothing is held back any longer.
     void Finish();
 
-    // Another stream begins: the pictures that are held back are dropped. What is due already still comes, since it would
-    // have come before without workers.
+    // Another stream begins: the pictures that are held back are dropped. What is due already still comes, since it
+    // would have come before without workers.
     void Discard();
 
     bool Empty() const { return queue_.Empty(); }

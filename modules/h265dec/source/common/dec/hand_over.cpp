@@ -106,7 +106,7 @@ u32 PreparePicture(H265DecMTDecoder& decoder, const H265DecNalUnit& slice, const
     const u8* data;
     if (const u32 error = H265DecDecodeSliceHeader(slice, context.tSps, context.tPps, header, data)) return error;
     if (header.dependentSliceSegment) {
-        // The header that it depends on is lost. A key picture must still begin its sequence, wherever its counts start.
+        // The header that it depends on is lost. A key picture must still begin its sequence, at whatever order count.
         if (!context.startsSequence) return kErrors["ERR_VID_H265DEC_DROP_SLICE"];
         header = {};
         header.sliceType = kSliceI;

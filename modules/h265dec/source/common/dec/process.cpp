@@ -51,7 +51,7 @@ u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
     if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) ForgetStream(decoder);
     if (!H265DecHandOver(decoder, input)) return VID_NO_PICTURE;
     H265DecCollectFinished(decoder);
-    // A host that wants no output need not bring a buffer. The flag is about this input; older pictures are still due.
+    // A host that wants no picture of this input need not bring a buffer. Older ones then wait for the next call.
     if (!output.pu8Picture && decoder.tOrder.CanWait()) return VID_NO_PICTURE;
     return Deliver(decoder, output);
 }

@@ -54,8 +54,8 @@ class Marking {
     H265DecMark marks_[kMaxFrames] = {};
 };
 
-// Whether a key picture was lost, and with it the start of a sequence: order counts repeat, or fall behind those of more
-// pictures than can be out of order.
+// Whether a key picture was lost, and with it the start of a sequence: order counts repeat, or fall behind those of
+// more pictures than can be out of order.
 bool CountsHaveStartedAnew(const H265DecDpb& dpb, s64 poc, s32 reorderLimit) {
     s32 later = 0;
     for (const H265DecDpbFrame& frame : dpb.atFrame) {
