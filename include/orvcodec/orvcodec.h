@@ -447,13 +447,15 @@ typedef struct VidEncOutput {
 #define VID_H264_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 1024000 : 512000)
 #define VID_H264_LARGE_MAX_BYTES(width, height) ((((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 384)
 
-/* The room that the H.265 encoder takes the host's buffer to have. A picture that would be larger, or would need more
- * than 512 slices (1024 with the larger buffer), fails and leaves no bytes; the stream goes on without it.
+/* The room that the H.265 encoder takes the host's buffer to have. A picture that would be larger fails and leaves no
+ * bytes; the stream goes on without it.
  * Pictures have even sides; rounded up to whole CTUs these are at most 8184. Those of exactly 1280x720 are always
  * deblocked, pass SAO and have one slice a tile. Fields (VID_IMAGE_FIELD) are not coded: VID_PICTURE_NONE.
  * VID_ITEM_ENC_THREADS makes rows of tiles, at most one for every 64 lines; their bytes differ from run to run unless
- * the QP is fixed. A slice ends with the CTU that takes it beyond VID_ITEM_ENC_BS_SIZE, 1200 bytes by default. SetParam
- * changes rates and QP limits alone, unless it brings another size: that starts a new stream from the whole record. */
+ * the QP is fixed. A slice ends with the CTU that takes it beyond VID_ITEM_ENC_BS_SIZE, 1200 bytes by default. A
+ * picture has at most 1024 slices, up to 720x576 half as many; each tile has an equal share, of which the last slice
+ * runs on to the tile's end. SetParam changes rates and QP limits alone, unless it brings another size: that starts a
+ * new stream from the whole record. */
 #define VID_H265_MAX_BYTES(width, height) ((width) <= 704 && (height) <= 576 ? 5120000 : 10240000)
 
 /* MPEG-4, H.263 and MPEG-2 code I and P pictures with quantisers from 1 to 31 and write no more than these bytes. A

@@ -112,20 +112,24 @@ TEST(H265EncModule, OpenFailsCleanlyInAnyArenaThatIsTooSmall) {
 
 // Else the frame refuses a SetParam that shrinks the pictures.
 TEST(H265EncModule, SmallerPicturesNeverAskForMoreMemory) {
-    const auto bytesFor = [](s32 width, s32 height, s32 threads) {
+    const auto bytesFor = [](s32 width, s32 height, s32 threads, u32 ctuSize) {
         Record record(width, height);
-        record.SetItem(VID_ITEM_ENC_THREADS, threads);
+        record.SetCtu(ctuSize, 2);
+        record.SetTiles(1, static_cast<u32>(threads), false);
+        if (ctuSize == 64) record.SetItem(VID_ITEM_ENC_THREADS, threads);
         s32 bytes = 0;
         EXPECT_EQ(0u, Operations().GetMemSize(&record.param, &bytes));
         return bytes;
     };
-    constexpr s32 kSides[] = {2, 64, 480, 512, 576, 640, 704, 720, 768, 960, 1080, 1088, 1280, 1920, 4096};
-    for (const s32 threads : {1, 3, 8})
+    constexpr s32 kSides[] = {2, 64, 480, 512, 576, 640, 704, 720, 736, 768, 960, 1080, 1088, 1280, 1920, 4096};
+    for (const auto& [threads, ctuSize] : {std::pair{1, 64u}, {3, 64u}, {8, 64u}, {1, 16u}, {8, 32u}})
         for (const s32 other : kSides)
             for (size_t i = 1; i < std::size(kSides); ++i) {
                 SCOPED_TRACE(testing::Message() << kSides[i] << " and " << other << ", " << threads << " threads");
-                EXPECT_LE(bytesFor(kSides[i - 1], other, threads), bytesFor(kSides[i], other, threads));
-                EXPECT_LE(bytesFor(other, kSides[i - 1], threads), bytesFor(other, kSides[i], threads));
+                EXPECT_LE(bytesFor(kSides[i - 1], other, threads, ctuSize),
+                          bytesFor(kSides[i], other, threads, ctuSize));
+                EXPECT_LE(bytesFor(other, kSides[i - 1], threads, ctuSize),
+                          bytesFor(other, kSides[i], threads, ctuSize));
             }
 }
 
@@ -193,6 +197,23 @@ TEST(H265EncModule, SlicesEndWithTheCtuThatPassesTheLimit) {
     }
 }
 
+// Noise fills more slices than a picture may have.
+TEST(H265EncModule, TheLastSliceOfATileRunsOnToItsEnd) {
+    constexpr size_t kMostSlices = 512;
+    for (const u32 tileRows : {1, 3}) {
+        Record record(720, 576);
+        record.FixQp(0);
+        record.SetCtu(16, 2);
+        record.SetTiles(1, tileRows, false);
+        Encoder encoder(record);
+        encoder.EncodeMany(Scene::kNoise, 1);
+        const size_t slices = std::ranges::count_if(Units(encoder.pictures.at(0)),
+                                                    [](auto& unit) { return unit.at(4) >> 1 == kNalIdrWRadl; });
+        EXPECT_EQ(kMostSlices / tileRows * tileRows, slices);
+        ExpectStockDecoderAgrees(encoder);
+    }
+}
+
 s32 BitsOfASecond(Encoder& encoder) {
     s32 bits = 0;
     for (s32 i = 0; i < 25; ++i) {
@@ -255,32 +276,24 @@ TEST(H265EncModule, CountersPassTheEndOf32Bits) {
     }
 }
 
-// The real limits take pictures of several megabytes, so the test lowers them.
-void SetLimits(Encoder& encoder, s32 slices, s32 bytes) {
+// The real limit takes pictures of several megabytes, so the test lowers it.
+void SetLimit(Encoder& encoder, s32 bytes) {
     H265EncHandle& handle = encoder.Handle();
-    handle.config.maxSlices = slices;
     handle.config.maxPictureBytes = bytes;
     for (s32 i = 0; i < handle.config.TileCount(); ++i)
         handle.contexts[i].config = handle.config;
 }
 
 TEST(H265EncModule, TheStreamGoesOnWithoutAFailedPicture) {
-    const struct {
-        const char* error;
-        s32 threads, slices, bytes;
-    } cases[] = {{"MAX_SLICE_NUM", 1, 5, 100000},
-                 {"MAX_SLICE_NUM", 2, 5, 100000},  // only both tiles together have too many
-                 {"MAX_FRAME_LEN", 1, 512, 14000},
-                 {"MAX_FRAME_LEN", 2, 512, 14000}};
-    for (const auto& test : cases) {
+    for (const s32 threads : {1, 2}) {
         Record record(192, 128);
         record.FixQp(32);
-        record.SetItem(VID_ITEM_ENC_THREADS, test.threads);
+        record.SetItem(VID_ITEM_ENC_THREADS, threads);
         Encoder encoder(record);
-        SetLimits(encoder, test.slices, test.bytes);
+        SetLimit(encoder, 14000);
         encoder.EncodeMany(Scene::kMoving, 1);
         for (const bool key : {false, true}) {
-            EXPECT_EQ(test.error, NameOf(encoder.Encode(Scene::kNoise, key)));
+            EXPECT_EQ("MAX_FRAME_LEN", NameOf(encoder.Encode(Scene::kNoise, key)));
             encoder.EncodeMany(Scene::kMoving, 1);
             EXPECT_EQ(key ? VID_PICTURE_I : VID_PICTURE_P, encoder.output.l32PictureType);
         }

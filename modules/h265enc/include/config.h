@@ -34,6 +34,7 @@ struct H265EncConfig {
     s32 CtuSize() const { return 1 << log2CtuSize; }
     s32 CtuCount() const { return ctuColumns * ctuRows; }
     s32 TileCount() const { return tileColumns * tileRows; }
+    s32 MaxTileSlices() const { return maxSlices / TileCount(); }  // the last of them runs on to the tile's end
 
     // Around the luma of a reference: room for a CTU that lies wholly outside, with the taps of its filters.
     s32 Border() const { return CtuSize() + 16; }

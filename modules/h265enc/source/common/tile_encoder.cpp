@@ -112,13 +112,10 @@ void DecideInterCTU(H265EncContext& context) {
 // Ends the slice when it is full or the tile is done, and begins the next.
 void AfterCTU(H265EncContext& context, s32 next) {
     const bool last = context.ctu.record->address == LastAddress(context);
-    const bool full = BitStreamLength(context) > context.config.maxSliceBytes;
+    const bool full =
+        BitStreamLength(context) > context.config.maxSliceBytes && context.slices + 1 < context.config.MaxTileSlices();
     CabacEncodeTerminatingBit(context, last || full);
-    if (last || !full || context.result) return;
-    if (context.slices >= context.config.maxSlices)
-        context.result = kErrors["ERR_VID_H265ENC_MAX_SLICE_NUM"];
-    else
-        BeginSlice(context, next);
+    if (full && !last && !context.result) BeginSlice(context, next);
 }
 
 struct RowTotals {

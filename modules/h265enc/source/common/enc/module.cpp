@@ -44,9 +44,11 @@ s64 MostBytes(const H265EncConfig& config, s64 ctus) {
 void PlanTile(MemoryPlan& plan, const H265EncConfig& config, s32 index, H265EncBitStream& stream, u8*& output,
               s64& outputCapacity) {
     const H265EncTile tile = InitTiles(config, index);
-    outputCapacity = MostBytes(config, s64{tile.width} * tile.height);
+    const s64 ctus = s64{tile.width} * tile.height;
+    outputCapacity = MostBytes(config, ctus);
+    const bool anyLength = config.sao || ctus > config.MaxTileSlices();  // of a slice
     stream.unitCapacity =
-        config.sao ? outputCapacity : std::min(outputCapacity, config.maxSliceBytes + MostBytes(config, 1));
+        anyLength ? outputCapacity : std::min(outputCapacity, config.maxSliceBytes + MostBytes(config, 1));
     plan.Block(stream.unit, stream.unitCapacity, kLine);
     if (index > 0) plan.Block(output, outputCapacity, kLine);
 }
@@ -236,14 +238,18 @@ s64 BytesFor(const VidEncCodecPart& codec) {
 }
 
 // The frame opens a smaller size in the same memory, so the answer has room for what only some sizes need: the padded
-// input and SAO. The largest pictures need about 1 GB.
+// input, SAO, and the long slices that come sooner where fewer are allowed. The largest pictures need about 1 GB.
 u32 H265EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_H265ENC_GETMEMSIZE_INPUT_POINT"];
     if (const u32 error = CheckThreadItem(param->tCodec.ptExtension)) return error;
-    VidEncCodecPart smaller = param->tCodec;
-    smaller.l32Width = std::min(smaller.l32Width, kSaoWidth);
-    smaller.l32Height = std::min(smaller.l32Height, kSaoHeight);
-    *bytes = static_cast<s32>(std::max(BytesFor(param->tCodec), BytesFor(smaller)));
+    s64 most = BytesFor(param->tCodec);
+    for (const auto& [width, height] : {std::pair{kSaoWidth, kSaoHeight}, {720, 576}, {704, 576}}) {
+        VidEncCodecPart smaller = param->tCodec;
+        smaller.l32Width = std::min(smaller.l32Width, width);
+        smaller.l32Height = std::min(smaller.l32Height, height);
+        most = std::max(most, BytesFor(smaller));
+    }
+    *bytes = static_cast<s32>(most);
     return 0;
 }
 

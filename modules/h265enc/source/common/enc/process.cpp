@@ -75,13 +75,10 @@ void EncodeTiles(H265EncHandle& encoder, std::span<const H265EncTileStep> steps)
 // Appends the other tiles' units to those of the first.
 u32 JoinTiles(H265EncHandle& encoder) {
     s64 bytes = 0;
-    s32 slices = 0;
     for (const H265EncContext& context : Contexts(encoder)) {
         if (context.result) return context.result;
         bytes += context.stream.outputBytes;
-        slices += context.slices;
     }
-    if (slices > encoder.config.maxSlices) return kErrors["ERR_VID_H265ENC_MAX_SLICE_NUM"];
     if (bytes > encoder.config.maxPictureBytes) return kErrors["ERR_VID_H265ENC_MAX_FRAME_LEN"];
     H265EncBitStream& joined = encoder.contexts[0].stream;
     for (const H265EncContext& context : Contexts(encoder).subspan(1)) {
