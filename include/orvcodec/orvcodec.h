@@ -472,8 +472,10 @@ typedef struct VidEncOutput {
  * quantiser to 5 and aims 20 to 40 % below the bit rate.
  * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate. With a lower bit
  * rate below the upper one they aim 10 to 15 % below the upper, and sink to the lower while the quantiser is 5 or less.
- * MPEG-2: multiples of 16 up to 4080. It aims at 90 % of the upper bit rate, for 30 pictures a second at that capture
- * rate and else for 25, and reports P pictures as type 0. Tool flags 0x200: whole samples; 0: half samples. */
+ * MPEG-2: multiples of 16 up to 4080, of which Open refuses those where even flat grey takes too many bytes: from some
+ * 33,000 macroblocks on (3840x2160 has 32,400). Detailed scenes need a size well below that. It aims at 90 % of the
+ * upper bit rate, for 30 pictures a second at that capture rate and else for 25, which the stream also tells, and
+ * reports P pictures as type 0. Tool flags 0x200: whole samples; 0: half samples. */
 #define VID_MPEG4_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 256000 : 128000)
 #define VID_MPEG2_MAX_BYTES 128000
 #define VID_H263_MAX_BYTES 186000 /* and, unless VID_ITEM_ENC_RAW_OUTPUT is set, a VidH263Packets in front of them */

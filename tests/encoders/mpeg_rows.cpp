@@ -59,7 +59,7 @@ constexpr EncoderRow kH263Row = {.name = "h263",
 
 constexpr EncoderRow kMpeg2Row = {.name = "mpeg2",
                                   .ending = ".m2v",
-                                  .stockOptions = "-f mpegvideo",
+                                  .stockOptions = "-r 25 -f mpegvideo",  // whatever rates the stream changes between
                                   .insides = kMpeg2Insides,
                                   .drawTools = DrawQuality,
                                   .minQp = 1,

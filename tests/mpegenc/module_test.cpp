@@ -82,6 +82,55 @@ TEST(MpegEncoders, BeginWithTheirHeaders) {
     }
 }
 
+TEST(Mpeg2Encoder, TellsTheCaptureRate) {
+    using namespace std::string_view_literals;
+    VidEncParam param = Record(kMpeg2Insides, 352, 288);
+    param.tCodec.l32KeyInterval = 2;
+    Recorder recorder(kMpeg2Insides, param);
+    recorder.EncodeMany(Scene::kCard, 1);
+    param.tCodec.l32CaptureRate = 30;
+    EXPECT_EQ(recorder.SetParam(param), 0u);
+    recorder.EncodeMany(Scene::kCard, 4);
+    const auto begins = [&](size_t picture, std::string_view header) {
+        return std::ranges::equal(std::span(recorder.pictures[picture]).first(header.size()), header,
+                                  [](u8 a, char b) { return a == static_cast<u8>(b); });
+    };
+    EXPECT_TRUE(begins(0, "\0\0\1\xB3\x16\x01\x20\x23"sv));
+    EXPECT_TRUE(begins(2, "\0\0\1\xB7\0\0\1\xB3\x16\x01\x20\x25"sv));  // another sequence
+    EXPECT_TRUE(begins(4, "\0\0\1\xB3\x16\x01\x20\x25"sv));
+}
+
+TEST(Mpeg2Encoder, OpensWhereTheCheapestPictureFits) {
+    for (const auto& [width, height] : {std::pair{3840, 2176}, {2560, 3264}}) {
+        SCOPED_TRACE(width);
+        EXPECT_TRUE(
+            NameOf(kMpeg2Insides, Recorder(kMpeg2Insides, Record(kMpeg2Insides, width, height + 16)).codec.opened)
+                .ends_with("WIDTH_HEIGHT"));
+        Recorder recorder(kMpeg2Insides, Record(kMpeg2Insides, width, height));
+        ASSERT_EQ(recorder.codec.opened, 0u);
+        Bytes grey(static_cast<size_t>(width * height * 3 / 2), 128), stream(VID_MPEG2_MAX_BYTES);
+        const VidEncInput input = {grey.data(), 0, 0};
+        VidEncOutput output = {stream.data(), 0, 0};
+        EXPECT_EQ(recorder.codec.Process(input, output), 0u);
+        EXPECT_GT(output.l32Bytes + output.l32Bytes * 16 / height, VID_MPEG2_MAX_BYTES);  // no room for another row
+    }
+}
+
+// Hosts renew an overlay so.
+TEST(MpegEncoders, TakeAnUnchangedRecordWithoutATrace) {
+    for (const EncoderInsides* insides : kAll) {
+        VidEncParam param = Record(*insides, 96, 64);
+        param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 100000;
+        Recorder renewed(*insides, param), untouched(*insides, param);
+        for (s32 i = 0; i < 30; ++i) {
+            renewed.EncodeMany(Scene::kMoving, 1);
+            untouched.EncodeMany(Scene::kMoving, 1);
+            EXPECT_EQ(renewed.SetParam(param), 0u);
+        }
+        EXPECT_TRUE(renewed.pictures == untouched.pictures) << insides->module->name;
+    }
+}
+
 TEST(MpegEncoders, RefuseAPictureThatIsTooLargeAndKeepTheirReference) {
     for (const EncoderInsides* insides : kAll) {
         SCOPED_TRACE(insides->module->name);

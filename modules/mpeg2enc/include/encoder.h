@@ -36,6 +36,7 @@ struct Mpeg2EncHandle {
     PictureCounter counter;
     Mpeg2EncRateControl rc;
     s32 refreshCountdown;
+    s32 toldFrameRate;  // by the stream's last sequence header
 
     // The picture being coded.
     bool key;
@@ -51,7 +52,8 @@ void Mpeg2EncCodePFrame(Mpeg2EncHandle& encoder);
 
 Match SearchMacroblock(Mpeg2EncHandle& encoder, const MacroblockPlace& place);
 
-void Mpeg2EncWriteSequenceHeader(BitWriter& writer, const Geometry& geometry);
+void Mpeg2EncWriteSequenceHeader(BitWriter& writer, const Geometry& geometry, s32 frameRate);
+void Mpeg2EncWriteSequenceEnd(BitWriter& writer);
 void Mpeg2EncWriteGOPHeader(BitWriter& writer);
 void Mpeg2EncWritePictureHeader(BitWriter& writer, bool key);
 void Mpeg2EncWriteSliceHeader(BitWriter& writer, const Geometry& geometry, s32 row, s32 qp);

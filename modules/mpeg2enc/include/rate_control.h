@@ -5,8 +5,14 @@
 
 namespace orv::mpeg2enc {
 
-struct Mpeg2EncRateControl {
+struct Mpeg2EncRates {
     s32 bitRate, frameRate, minQp, maxQp;
+
+    bool operator==(const Mpeg2EncRates&) const = default;
+};
+
+struct Mpeg2EncRateControl {
+    Mpeg2EncRates rates;
     s64 averageBits, pictureTarget;
     s64 excess;  // spent above the average
     s32 qp;
@@ -17,7 +23,10 @@ struct Mpeg2EncRateControl {
     s64 rowTarget, savedBits, lastRowBits, rowStart;
 };
 
-void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, s32 bitRate, s32 frameRate, s32 minQp, s32 maxQp);
+void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates);
+// The quantiser and what is owed outlast a change. Hosts send the same rates again with every new overlay text: that
+// changes nothing.
+void Mpeg2EncRcChange(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates);
 
 // The steps of a picture, in their order. Positions count the bits written so far.
 void Mpeg2EncRcClampQP(Mpeg2EncRateControl& rc);

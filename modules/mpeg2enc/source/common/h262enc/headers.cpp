@@ -1,11 +1,17 @@
-// The headers of sequences, groups, pictures and slices. Rates, times and buffer sizes are not the true ones: streams
-// claim 25 pictures a second and leave the others 0.
+// The headers of sequences, groups, pictures and slices. Bit rates, times and buffer sizes are left 0.
 #include "mpeg2enc/include/encoder.h"
 
 namespace orv::mpeg2enc {
 namespace {
 
-enum StartCode : u32 { PICTURE = 0x100, FIRST_SLICE = 0x101, SEQUENCE = 0x1B3, EXTENSION = 0x1B5, GROUP = 0x1B8 };
+enum StartCode : u32 {
+    PICTURE = 0x100,
+    FIRST_SLICE = 0x101,
+    SEQUENCE = 0x1B3,
+    EXTENSION = 0x1B5,
+    SEQUENCE_END = 0x1B7,
+    GROUP = 0x1B8
+};
 enum Extension : u32 { SEQUENCE_EXTENSION = 1, SEQUENCE_DISPLAY_EXTENSION = 2, PICTURE_CODING_EXTENSION = 8 };
 
 void WriteStartCode(BitWriter& writer, u32 code) {
@@ -20,15 +26,15 @@ void StartExtension(BitWriter& writer, Extension extension) {
 
 }  // namespace
 
-void Mpeg2EncWriteSequenceHeader(BitWriter& writer, const Geometry& geometry) {
+void Mpeg2EncWriteSequenceHeader(BitWriter& writer, const Geometry& geometry, s32 frameRate) {
     const u32 width = static_cast<u32>(geometry.width), height = static_cast<u32>(geometry.height);
     WriteStartCode(writer, SEQUENCE);
     writer.Bits(width, 12);
     writer.Bits(height, 12);
-    writer.Bits(2, 4);   // 4:3
-    writer.Bits(3, 4);   // 25 Hz
-    writer.Bits(1, 19);  // bit_rate_value, marker
-    writer.Bits(0, 13);  // vbv_buffer_size_value, constrained_parameters_flag, no matrices
+    writer.Bits(2, 4);                        // 4:3
+    writer.Bits(frameRate == 30 ? 5 : 3, 4);  // 30 or 25 Hz
+    writer.Bits(1, 19);                       // bit_rate_value, marker
+    writer.Bits(0, 13);                       // vbv_buffer_size_value, constrained_parameters_flag, no matrices
 
     StartExtension(writer, SEQUENCE_EXTENSION);
     writer.Bits(0x48, 8);  // Main profile, Main level
@@ -44,6 +50,10 @@ void Mpeg2EncWriteSequenceHeader(BitWriter& writer, const Geometry& geometry) {
     writer.Bits(width, 14);
     writer.Flag(true);  // marker
     writer.Bits(height, 14);
+}
+
+void Mpeg2EncWriteSequenceEnd(BitWriter& writer) {
+    WriteStartCode(writer, SEQUENCE_END);
 }
 
 void Mpeg2EncWriteGOPHeader(BitWriter& writer) {

@@ -17,32 +17,50 @@ constexpr s32 kWholeSamplesOnly = 0x200;  // of the tool flags, when no other is
 struct Mpeg2EncOpenParam {
     Geometry geometry;
     s32 keyInterval;
-    s32 bitRate, frameRate;
-    s32 minQp, maxQp;
+    Mpeg2EncRates rates;
     bool halfSamples;
 
     static Mpeg2EncOpenParam Of(const VidEncCodecPart& codec) {
         return {.geometry = {codec.l32Width, codec.l32Height},
                 .keyInterval = codec.l32KeyInterval,
-                .bitRate = codec.l32BitRate,
-                .frameRate = codec.l32CaptureRate == 30 ? 30 : 25,
-                .minQp = codec.l32QpMin,
-                .maxQp = codec.l32QpMax,
+                .rates = {codec.l32BitRate, codec.l32CaptureRate == 30 ? 30 : 25, codec.l32QpMin, codec.l32QpMax},
                 .halfSamples = codec.l32ToolFlags != kWholeSamplesOnly};
     }
 };
 
-u32 CheckRates(const Mpeg2EncOpenParam& param) {
-    if (param.bitRate <= 0) return kErrors["ERR_VID_MPEG2ENC_BITRATE"];
-    if (param.minQp < 1 || param.minQp > 31) return kErrors["ERR_VID_MPEG2ENC_MINQP"];
-    if (param.maxQp < 1 || param.maxQp > 31) return kErrors["ERR_VID_MPEG2ENC_MAXQP"];
-    return 0;
+void WriteHeaders(BitWriter& writer, const Geometry& geometry, s32 frameRate, bool key) {
+    if (key) {
+        Mpeg2EncWriteSequenceHeader(writer, geometry, frameRate);
+        Mpeg2EncWriteGOPHeader(writer);
+    }
+    Mpeg2EncWritePictureHeader(writer, key);
 }
 
-// Bad values leave what they would set as it is.
-void Mpeg2EncApplyParams(Mpeg2EncHandle& encoder, const Mpeg2EncOpenParam& param) {
-    if (param.keyInterval > 0) encoder.counter.keyInterval = param.keyInterval;
-    if (CheckRates(param) == 0) Mpeg2EncRcInit(encoder.rc, param.bitRate, param.frameRate, param.minQp, param.maxQp);
+// Of a flat grey key picture: none takes fewer.
+s64 FewestBytes(const Geometry& geometry) {
+    BitWriter writer;  // without a buffer it only counts
+    WriteHeaders(writer, geometry, 25, true);
+    const s64 headers = writer.Flush();
+    Mpeg2EncWriteSliceHeader(writer, geometry, 0, 31);
+    SliceContext slice;
+    Mpeg2EncMBInfo grey = {};
+    grey.intra = true;
+    for (s32 column = 0; column < geometry.MbColumns(); ++column)
+        Mpeg2EncWriteMacroblock(writer, slice, grey, true, false);
+    return headers + (writer.Flush() - headers) * geometry.MbRows();
+}
+
+u32 CheckSize(const Geometry& geometry) {
+    const bool good =
+        geometry.IsWithin(kMaxSize, kMaxSize) && !geometry.IsPadded() && FewestBytes(geometry) <= VID_MPEG2_MAX_BYTES;
+    return good ? 0 : kErrors["ERR_VID_MPEG2ENC_WIDTH_HEIGHT"];
+}
+
+u32 CheckRates(const Mpeg2EncRates& rates) {
+    if (rates.bitRate <= 0) return kErrors["ERR_VID_MPEG2ENC_BITRATE"];
+    if (rates.minQp < 1 || rates.minQp > 31) return kErrors["ERR_VID_MPEG2ENC_MINQP"];
+    if (rates.maxQp < 1 || rates.maxQp > 31) return kErrors["ERR_VID_MPEG2ENC_MAXQP"];
+    return 0;
 }
 
 u32 Mpeg2EncClose(void* handle) {
@@ -56,9 +74,9 @@ u32 Mpeg2EncClose(void* handle) {
 
 u32 Mpeg2EncCreate(void** handle, const Mpeg2EncOpenParam& param, VideoManager* manager) {
     const Geometry& geometry = param.geometry;
-    if (!geometry.IsWithin(kMaxSize, kMaxSize) || geometry.IsPadded()) return kErrors["ERR_VID_MPEG2ENC_WIDTH_HEIGHT"];
+    if (const u32 error = CheckSize(geometry)) return error;
     if (param.keyInterval <= 0) return kErrors["ERR_VID_MPEG2ENC_GOBLEN"];
-    if (const u32 error = CheckRates(param)) return error;
+    if (const u32 error = CheckRates(param.rates)) return error;
 
     Mpeg2EncHandle* encoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
@@ -74,7 +92,9 @@ u32 Mpeg2EncCreate(void** handle, const Mpeg2EncOpenParam& param, VideoManager* 
     }
     encoder->frames.LayOut(geometry);
     encoder->halfSamples = param.halfSamples;
-    Mpeg2EncApplyParams(*encoder, param);
+    encoder->counter.keyInterval = param.keyInterval;
+    encoder->toldFrameRate = param.rates.frameRate;
+    Mpeg2EncRcInit(encoder->rc, param.rates);
     Mpeg2EncGlobalInit();
     *handle = encoder;
     return 0;
@@ -87,11 +107,9 @@ u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager)
 
 void Mpeg2EncEncodePicture(Mpeg2EncHandle& encoder) {
     Mpeg2EncRcClampQP(encoder.rc);
-    if (encoder.key) {
-        Mpeg2EncWriteSequenceHeader(encoder.writer, encoder.geometry);
-        Mpeg2EncWriteGOPHeader(encoder.writer);
-    }
-    Mpeg2EncWritePictureHeader(encoder.writer, encoder.key);
+    // Within a sequence the rate must stay.
+    if (encoder.key && encoder.toldFrameRate != encoder.rc.rates.frameRate) Mpeg2EncWriteSequenceEnd(encoder.writer);
+    WriteHeaders(encoder.writer, encoder.geometry, encoder.rc.rates.frameRate, encoder.key);
     Mpeg2EncRcPictureInit(encoder.rc, encoder.geometry.MbRows(), encoder.writer.Position());
     if (encoder.key)
         Mpeg2EncCodeIFrame(encoder);
@@ -115,15 +133,20 @@ u32 Mpeg2EncProcess(void* handle, const VidEncInput* input, VidEncOutput* output
         return kErrors["ERR_VID_MPEG2ENC_BITSTREAM_EXCEED_128K"];
     }
     output->l32Bytes = static_cast<s32>(bytes);
+    if (encoder.key) encoder.toldFrameRate = encoder.rc.rates.frameRate;
     Mpeg2EncRcFrameUpdate(encoder.rc, 8 * bytes);
     encoder.frames.Swap();
     ++encoder.counter.delivered;
     return 0;
 }
 
-u32 Mpeg2EncSetParams(void* handle, const VidEncParam* param) {
-    if (!handle || !param) return kNullPointer;
-    Mpeg2EncApplyParams(*static_cast<Mpeg2EncHandle*>(handle), Mpeg2EncOpenParam::Of(param->tCodec));
+// Bad values leave what they would set as it is.
+u32 Mpeg2EncSetParams(void* handle, const VidEncParam* record) {
+    if (!handle || !record) return kNullPointer;
+    Mpeg2EncHandle& encoder = *static_cast<Mpeg2EncHandle*>(handle);
+    const auto param = Mpeg2EncOpenParam::Of(record->tCodec);
+    if (param.keyInterval > 0) encoder.counter.keyInterval = param.keyInterval;
+    if (CheckRates(param.rates) == 0) Mpeg2EncRcChange(encoder.rc, param.rates);
     return 0;
 }
 

@@ -15,17 +15,19 @@ s32 StepsBetween(s64 larger, s64 smaller) {
 
 }  // namespace
 
-void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, s32 bitRate, s32 frameRate, s32 minQp, s32 maxQp) {
-    rc.bitRate = bitRate;
-    rc.frameRate = frameRate;
-    rc.minQp = minQp;
-    rc.maxQp = maxQp;
-    rc.pictureTarget = rc.averageBits = 9 * s64{bitRate} / 10 / frameRate;
+void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates) {
+    Mpeg2EncRcChange(rc, rates);
     rc.qp = kFirstQp;
 }
 
+void Mpeg2EncRcChange(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates) {
+    if (rates == rc.rates) return;
+    rc.rates = rates;
+    rc.pictureTarget = rc.averageBits = 9 * s64{rates.bitRate} / 10 / rates.frameRate;
+}
+
 void Mpeg2EncRcClampQP(Mpeg2EncRateControl& rc) {
-    rc.referenceQp = rc.qp = Clip3(rc.minQp, rc.maxQp, rc.qp);  // the limits may be the wrong way round
+    rc.referenceQp = rc.qp = Clip3(rc.rates.minQp, rc.rates.maxQp, rc.qp);  // the limits may be the wrong way round
 }
 
 void Mpeg2EncRcPictureInit(Mpeg2EncRateControl& rc, s32 rows, s64 position) {
@@ -41,7 +43,7 @@ s32 Mpeg2EncRcRowQp(Mpeg2EncRateControl& rc) {
         const s64 target = std::max<s64>(rc.rowTarget + rc.savedBits / (rc.rows - rc.rowsCoded), 1);
         rc.qp += (rc.lastRowBits > 3 * target) - (target > 3 * rc.lastRowBits);
     }
-    rc.qp = Clip3(rc.minQp, rc.maxQp, Clip3(rc.referenceQp - 2, rc.referenceQp + 2, rc.qp));
+    rc.qp = Clip3(rc.rates.minQp, rc.rates.maxQp, Clip3(rc.referenceQp - 2, rc.referenceQp + 2, rc.qp));
     rc.qpSum += rc.qp;
     return rc.qp;
 }
@@ -59,8 +61,8 @@ void Mpeg2EncRcPictureEnd(Mpeg2EncRateControl& rc) {
 
 void Mpeg2EncRcFrameUpdate(Mpeg2EncRateControl& rc, s64 bits) {
     rc.qp += bits > rc.pictureTarget ? StepsBetween(bits, rc.pictureTarget) : -StepsBetween(rc.pictureTarget, bits);
-    rc.excess = Clip3<s64>(0, LargestDebt(rc.bitRate), rc.excess + bits - rc.averageBits);
-    const s32 payBackPictures = rc.frameRate / 3;
+    rc.excess = Clip3<s64>(0, LargestDebt(rc.rates.bitRate), rc.excess + bits - rc.averageBits);
+    const s32 payBackPictures = rc.rates.frameRate / 3;
     rc.pictureTarget = std::max(rc.averageBits - rc.excess / payBackPictures, rc.averageBits / 10);
 }
 
