@@ -61,9 +61,9 @@ void EncoderRecord::SetItems(int threads) {
     threads_ = {VID_ITEM_ENC_THREADS, threads, 0, {}};
 
     list_ = {VID_PARAM_LIST_MAGIC, 0, items_};
-    if (forFiles_.u32Type) items_[list_.l32Count++] = reinterpret_cast<const VidParamItem*>(&forFiles_);
+    if (forFiles_.u32Type) items_[list_.l32Count++] = reinterpret_cast<VidParamItem*>(&forFiles_);
     if (threads && codec.u32CodecId != VID_CODEC_H263)
-        items_[list_.l32Count++] = reinterpret_cast<const VidParamItem*>(&threads_);
+        items_[list_.l32Count++] = reinterpret_cast<VidParamItem*>(&threads_);
     codec.ptExtension = list_.l32Count > 1 ? static_cast<const void*>(&list_) : items_[0];
 }
 

@@ -26,6 +26,6 @@ class EncoderRecord {
     VidEncPreProcParam preProc_ = {};
     VidEncThreadItem threads_ = {};
     VidSwitchItem forFiles_ = {};
-    const VidParamItem* items_[2] = {};
+    VidParamItem* items_[2] = {};
     VidParamList list_ = {};
 };

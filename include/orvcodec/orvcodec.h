@@ -72,7 +72,8 @@ enum { VID_PICTURE_MPEG2_B = 3 }; /* the MPEG-2 decoder reports the stream's own
 
 /* ---- Extension items ----------------------------------------------------------------------- */
 
-/* An extension pointer is null, one item, or a VidParamList of several. Of items of equal type the last counts. */
+/* An extension pointer is null, one item, or a VidParamList of several. Of items of equal type the last counts. The
+ * library may write into the items of a decoder, so these are no constants, and no list takes any. */
 typedef struct VidParamItem {
     uint32_t u32Type; /* the values of the type follow */
 } VidParamItem;
@@ -81,7 +82,7 @@ typedef struct VidParamItem {
 typedef struct VidParamList {
     uint32_t u32Magic; /* VID_PARAM_LIST_MAGIC */
     int32_t l32Count;
-    const VidParamItem* const* ptItems;
+    VidParamItem* const* ptItems;
 } VidParamList;
 
 /* Items for decoders */
@@ -137,7 +138,8 @@ typedef struct VidStructHintItem {
 typedef struct VidDecThreadItem {
     uint32_t u32Type;
     int32_t l32On;
-    int32_t l32Count; /* 2 to 7 */
+    int32_t l32Count; /* 2 to 7; Open writes 7 into an item that asks for more, and so does a SetParam that brings
+                       * another codec or larger pictures */
 } VidDecThreadItem;
 
 typedef struct VidIntraRefreshItem {
@@ -510,7 +512,7 @@ typedef struct VidDecCodecPart {
     int32_t l32UserWord;
     int32_t l32MaxWidth; /* the largest picture that may come */
     int32_t l32MaxHeight;
-    const void* ptExtension;
+    void* ptExtension;
 } VidDecCodecPart;
 
 /* Cuts the decoded picture and fills margins of the output picture. */

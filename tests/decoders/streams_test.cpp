@@ -141,10 +141,10 @@ TEST_P(Decoders, WriteNoMoreThanSetParamAllows) {
 TEST_P(Decoders, OpenInExactlyTheAnsweredBytes) {
     const u32 codecId = GetParam().Format().codecId;
     const VidDecoderDesc codec = {codecId, VideoUnitFindDecoder(codecId), ""};
-    const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 7};
-    const void* const extensions[] = {nullptr, GetParam().Format().decodesInParallel ? &threads : nullptr};
+    VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 7};
+    void* const extensions[] = {nullptr, GetParam().Format().decodesInParallel ? &threads : nullptr};
     for (const auto& [width, height] : {std::pair{16, 16}, {176, 144}, {720, 576}, {1280, 720}, {1920, 1080}}) {
-        for (const void* extension : extensions) {
+        for (void* extension : extensions) {
             VidDecParam param = {};
             param.tCodec = {codecId, 0, width, height, extension};
             EXPECT_EQ(0u, CodecInstance(codec, param).opened) << width << "x" << height;

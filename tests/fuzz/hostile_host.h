@@ -83,15 +83,15 @@ class HostileHost {
         threads_ = {VID_ITEM_DEC_THREADS, 1, values % 8};
         deinterlace_ = {VID_ITEM_DEC_DEINTERLACE, 1, values / 8 % 4};
         hint_ = {VID_ITEM_DEC_STRUCT_HINT, param_.tCodec.l32MaxWidth, param_.tCodec.l32MaxHeight, values / 32 % 4};
-        const void* const all[] = {&threads_, &deinterlace_, &hint_, &validMap_, &digest_};
+        void* const all[] = {&threads_, &deinterlace_, &hint_, &validMap_, &digest_};
         for (size_t i = 0; i < std::size(all); ++i)
-            if (which >> i & 1) chosen_[items_.l32Count++] = static_cast<const VidParamItem*>(all[i]);
+            if (which >> i & 1) chosen_[items_.l32Count++] = static_cast<VidParamItem*>(all[i]);
     }
 
     u32 Process(VidDecInput& input) {
         VidDecOutItem validArea = {VID_ITEM_DEC_OUT_VALID_AREA, 0, {}, 0}, digest = {VID_ITEM_DEC_OUT_DIGEST, 0, {}, 0};
-        const VidParamItem* const outItems[] = {reinterpret_cast<VidParamItem*>(&validArea),
-                                                reinterpret_cast<VidParamItem*>(&digest)};
+        VidParamItem* const outItems[] = {reinterpret_cast<VidParamItem*>(&validArea),
+                                          reinterpret_cast<VidParamItem*>(&digest)};
         VidParamList list = {VID_PARAM_LIST_MAGIC, 2, outItems};
         VidDecOutput output = {};
         const bool needsNoBuffer = mode_.l32Type == VID_DECMODE_DIRECT && input.u32Flags & VID_DECFLAG_NO_OUTPUT;
@@ -113,7 +113,7 @@ class HostileHost {
     VidDeinterlaceItem deinterlace_ = {};
     VidStructHintItem hint_ = {};
     VidSwitchItem validMap_ = {VID_ITEM_DEC_VALID_MAP, 1}, digest_ = {VID_ITEM_DEC_DIGEST_CHECK, 1};
-    const VidParamItem* chosen_[5] = {};
+    VidParamItem* chosen_[5] = {};
     VidParamList items_ = {VID_PARAM_LIST_MAGIC, 0, chosen_};
     std::vector<u8> picture_;
     std::vector<VidMbInfo> mbInfo_;

@@ -85,7 +85,7 @@ class HostileRecorder {
         codec.ptExtension = list_.l32Count == 1 ? static_cast<const void*>(pointers_[0]) : &list_;
     }
 
-    const VidParamItem* DrawItem(Item& item) {
+    VidParamItem* DrawItem(Item& item) {
         constexpr s32 kTypes[] = {101, 102, 201, 202, 265, 303, 404, 405, 406, 407, 409, 410, 413};
         item = {kTypes[Byte() % std::size(kTypes)], Value(1), Value(0)};
         if (item[0] == VID_ITEM_ENC_THREADS) item = {item[0], Value(1 + Byte() % 8), 0};  // bound to no processor
@@ -97,7 +97,7 @@ class HostileRecorder {
             item[offsetof(H265EncExtParam, u32CuFlags) / 4] = Value(Byte() % 4);
             item[offsetof(H265EncExtParam, l32KeySizeMode) / 4] = Value(0);
         }
-        return reinterpret_cast<const VidParamItem*>(item.data());
+        return reinterpret_cast<VidParamItem*>(item.data());
     }
 
     // From flat to noise, moving to the left.
@@ -141,7 +141,7 @@ class HostileRecorder {
     bool raw_ = false;  // H.263 without its descriptors
     const VidEncPreProcParam direct_ = {VID_PREPROC_DIRECT, 0, 0, 0};
     Item items_[kItems] = {};
-    const VidParamItem* pointers_[kItems] = {};
+    VidParamItem* pointers_[kItems] = {};
     VidParamList list_ = {VID_PARAM_LIST_MAGIC, 0, pointers_};
 };
 

@@ -11,9 +11,9 @@ std::vector<Bytes> SplitAccessUnits(const Bytes& stream) {
 namespace {
 
 VidDecParam Param(s32 width, s32 height, const void* items) {
-    static const VidDecThreadItem kTwoThreads = {VID_ITEM_DEC_THREADS, 1, 2};
+    static VidDecThreadItem twoThreads = {VID_ITEM_DEC_THREADS, 1, 2};
     VidDecParam param = {};
-    param.tCodec = {VID_CODEC_H264, 0, width, height, items ? items : &kTwoThreads};
+    param.tCodec = {VID_CODEC_H264, 0, width, height, items ? const_cast<void*>(items) : &twoThreads};
     return param;
 }
 

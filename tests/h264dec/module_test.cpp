@@ -17,7 +17,7 @@ using namespace h264dec;
 
 VidDecParam Param(s32 width, s32 height, const void* items = nullptr) {
     VidDecParam param = {};
-    param.tCodec = {VID_CODEC_H264, 7, width, height, items};
+    param.tCodec = {VID_CODEC_H264, 7, width, height, const_cast<void*>(items)};
     return param;
 }
 
@@ -32,16 +32,15 @@ TEST(H264Module, OpensInTheMemoryThatItAsksFor) {
         EXPECT_EQ(0u, H264_DEC.operations->GetMemSize(&param, &bytes));
         EXPECT_EQ(figure, bytes);
     }
-    const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 7};
-    const VidDeinterlaceItem deinterlace = {VID_ITEM_DEC_DEINTERLACE, 1, 3};
-    const VidParamItem* items[] = {reinterpret_cast<const VidParamItem*>(&threads),
-                                   reinterpret_cast<const VidParamItem*>(&deinterlace)};
+    VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 7};
+    VidDeinterlaceItem deinterlace = {VID_ITEM_DEC_DEINTERLACE, 1, 3};
+    VidParamItem* items[] = {reinterpret_cast<VidParamItem*>(&threads), reinterpret_cast<VidParamItem*>(&deinterlace)};
     const VidParamList list = {VID_PARAM_LIST_MAGIC, 2, items};
     for (const s32 side : {16, 352, 1000, 1080, 1920, 2160, 4096})
         for (const void* extension : {static_cast<const void*>(nullptr), static_cast<const void*>(&list)})
             H264Decoder(side, side, extension);  // takes no more than GetMemSize answered, or fails
 
-    const VidDecThreadItem absurd = {VID_ITEM_DEC_THREADS, 1, 0x7FFFFFFF};
+    VidDecThreadItem absurd = {VID_ITEM_DEC_THREADS, 1, 0x7FFFFFFF};
     const VidDecParam huge = Param(0x7FFFFFFF, 0x7FFFFFFF, &absurd);
     EXPECT_EQ(0u, H264_DEC.operations->GetMemSize(&huge, &bytes));
     EXPECT_EQ(0x7FFFFFFF, bytes);

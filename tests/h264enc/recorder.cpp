@@ -10,7 +10,7 @@ VidEncParam Record(s32 width, s32 height, u32 flags, const void* items) {
 }
 
 void Recorder::ExpectDecodes() const {
-    const VidSwitchItem checkDigest = {VID_ITEM_DEC_DIGEST_CHECK, 1};
+    VidSwitchItem checkDigest = {VID_ITEM_DEC_DIGEST_CHECK, 1};
     VidDecParam record = {};
     record.tCodec = {VID_CODEC_H264, 0, AlignUp(param.tCodec.l32Width, 16), AlignUp(param.tCodec.l32Height, 16),
                      &checkDigest};

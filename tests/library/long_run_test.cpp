@@ -25,7 +25,7 @@ class LongRun : public testing::Test {
     // Every other stretch loses units; the one behind it must be shown as a viewer shows it that saw nothing else.
     void Watch(const StreamFormat& format, Size largest, const NextStretch& next) {
         constexpr Size kShown = {64, 48};
-        const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 3};
+        VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, 1, 3};
         constexpr s32 kUsualRounds = 48;
         const s32 rounds = Tries(kUsualRounds);
         Viewer viewer(format, largest, kShown);

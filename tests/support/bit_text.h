@@ -66,9 +66,10 @@ inline std::string Text(Fields fields, const Fields& changes = {}) {
     return text;
 }
 
+// Decoders write only into items that ask for too many workers.
 inline VidDecParam DecoderParam(s32 width, s32 height, const void* extension = nullptr) {
     VidDecParam param = {};
-    param.tCodec = {0, 0, width, height, extension};
+    param.tCodec = {0, 0, width, height, const_cast<void*>(extension)};
     return param;
 }
 

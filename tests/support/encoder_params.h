@@ -52,7 +52,7 @@ class Items {
     const void* Add(const Item& item) {
         const auto copy = std::make_shared<Item>(item);
         copies_.push_back(copy);
-        pointers_.push_back(reinterpret_cast<const VidParamItem*>(copy.get()));
+        pointers_.push_back(reinterpret_cast<VidParamItem*>(copy.get()));
         list_ = {VID_PARAM_LIST_MAGIC, static_cast<s32>(pointers_.size()), pointers_.data()};
         return copy.get();
     }
@@ -61,7 +61,7 @@ class Items {
 
  private:
     std::vector<std::shared_ptr<const void>> copies_;
-    std::vector<const VidParamItem*> pointers_;
+    std::vector<VidParamItem*> pointers_;
     VidParamList list_ = {VID_PARAM_LIST_MAGIC, 0, nullptr};
 };
 

@@ -29,11 +29,10 @@ class Host {
  public:
     explicit Host(s32 workers = 0, s32 width = 64, s32 height = 64)
         : buffer(static_cast<size_t>(width * height * 3 / 2)) {
-        const VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, workers > 0, workers};
-        const VidSwitchItem validMap = {VID_ITEM_DEC_VALID_MAP, 1};
-        const VidParamItem* both[] = {reinterpret_cast<const VidParamItem*>(&threads),
-                                      reinterpret_cast<const VidParamItem*>(&validMap)};
-        const VidParamList items = {VID_PARAM_LIST_MAGIC, 2, both};
+        VidDecThreadItem threads = {VID_ITEM_DEC_THREADS, workers > 0, workers};
+        VidSwitchItem validMap = {VID_ITEM_DEC_VALID_MAP, 1};
+        VidParamItem* both[] = {reinterpret_cast<VidParamItem*>(&threads), reinterpret_cast<VidParamItem*>(&validMap)};
+        VidParamList items = {VID_PARAM_LIST_MAGIC, 2, both};
         param.tCodec = {VID_CODEC_SVAC, 0, width, height, &items};
         item.u32Type = VID_ITEM_DEC_OUT_VALID_AREA;
         DecSetWorkerRule(DecWorkerRule::kAlways);
@@ -61,7 +60,7 @@ class Host {
         }
     }
     u32 Set(const void* item) {
-        param.tCodec.ptExtension = item;
+        param.tCodec.ptExtension = const_cast<void*>(item);
         return codec_->operations.SetParam(codec_->handle, &param);
     }
     SVACDecMTDecoder& Insides() { return *static_cast<SVACDecMTDecoder*>(codec_->handle); }

@@ -8,10 +8,10 @@ namespace orv {
 
 // The last item of the type, or null. The pointer is null, a single item, or a VidParamList.
 template <class Item>
-Item* FindParamItem(const void* extension, u32 type) {
-    const auto* first = static_cast<const VidParamItem*>(extension);
+Item* FindParamItem(void* extension, u32 type) {
+    auto* first = static_cast<VidParamItem*>(extension);
     if (!first) return nullptr;
-    const VidParamItem* found = nullptr;
+    VidParamItem* found = nullptr;
     if (first->u32Type == VID_PARAM_LIST_MAGIC) {
         const auto* list = static_cast<const VidParamList*>(extension);
         for (s32 i = 0; i < list->l32Count; ++i)
@@ -19,8 +19,13 @@ Item* FindParamItem(const void* extension, u32 type) {
     } else if (first->u32Type == type) {
         found = first;
     }
-    // Output items are written through the same pointers.
-    return reinterpret_cast<Item*>(const_cast<VidParamItem*>(found));
+    return reinterpret_cast<Item*>(found);
+}
+
+// The same behind a pointer to constants.
+template <class Item>
+const Item* FindParamItem(const void* extension, u32 type) {
+    return FindParamItem<Item>(const_cast<void*>(extension), type);
 }
 
 }  // namespace orv
