@@ -345,7 +345,7 @@ typedef struct VidMotionPart {
     int32_t l32UserWord;
     uint8_t u8UserByte;
     uint8_t au8Reserved[3];
-    ImgMotionParam* ptParam; /* required in mode 1 */
+    ImgMotionParam* ptParam; /* required in mode 1, not looked at in the others */
 } VidMotionPart;
 
 /* ---- Encoder records ----------------------------------------------------------------------------- */

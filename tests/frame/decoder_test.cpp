@@ -318,6 +318,9 @@ TEST_P(DecoderFrame, TellsWhetherSomethingMoved) {
         EXPECT_EQ("ERR_IMG_MOTIONSURVEIL_SELF_SURVEIL_AREA", DecoderErrorName(Decode()));
     Script().width = 0;
     EXPECT_EQ(0u, Decode());
+    param.tMotion.l32Mode = 0;
+    param.tMotion.ptParam = kFreedAreas;
+    EXPECT_EQ(0u, Change(param));
     Close();
 }
 

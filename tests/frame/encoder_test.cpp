@@ -290,6 +290,7 @@ TEST_P(EncoderFrame, TellsWhetherSomethingMoved) {
     uint8_t moved = 9;
     VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);
     param.tMotion.l32Mode = 2;  // takes the memory only
+    param.tMotion.ptParam = kFreedAreas;
     ASSERT_EQ(0u, Open(param));
     EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
     param.tMotion = MakeMotion(&moved);
@@ -313,6 +314,10 @@ TEST_P(EncoderFrame, TellsWhetherSomethingMoved) {
 
     param.tMotion.ptParam = nullptr;
     EXPECT_EQ("ERR_IMG_MOTINOSURVEIL_SELF_INIT_POINTER", EncoderErrorName(Change(param)));
+    param.tMotion.l32Mode = 0;
+    param.tMotion.ptParam = status.tMotion.ptParam = kFreedAreas;
+    EXPECT_EQ(0u, Change(param));
+    EXPECT_EQ(0u, VideoUnitEncoderGetStatus(encoder_, &status));
     Close();
 }
 

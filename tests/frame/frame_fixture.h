@@ -81,6 +81,9 @@ inline VidMotionPart MakeMotion(uint8_t* result) {
     return part;
 }
 
+// A record that the host has no longer: reading it crashes.
+inline ImgMotionParam* const kFreedAreas = reinterpret_cast<ImgMotionParam*>(4096);
+
 // The frame tells the host in its own record which pictures it watches.
 inline void ExpectWatchedFrames(const VidMotionPart& part, int32_t width, int32_t height) {
     const ImgMotionParam& told = *part.ptParam;

@@ -13,8 +13,9 @@ void DescribePicture(ImgMotionParam& param, s32 width, s32 height, s32 imageType
 }  // namespace
 
 MotionSettings ReadMotionSettings(const VidMotionPart& part) {
-    MotionSettings settings = {part, part.ptParam != nullptr, {}};
-    if (part.ptParam) settings.param = *part.ptParam;
+    // A host may have freed the record of a detection that it switches off.
+    MotionSettings settings = {part, part.l32Mode == kMotionOn && part.ptParam, {}};
+    if (settings.hasParam) settings.param = *part.ptParam;
     settings.part.ptParam = nullptr;
     return settings;
 }
