@@ -5,13 +5,14 @@ source=$1 build=$2 compiler=$3
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 
+# A prefix that the build does not know.
 cmake --install "$build" --prefix "$work/prefix" >/dev/null
+"$work/prefix/bin/orvconvert" --help >/dev/null
 library=$(dirname "$(find "$work/prefix" -name 'liborvcodec.so')")
 sed -n '/^```c$/,/^```$/p' "$source/README.md" | sed '1d;$d' >"$work/program.c"
 
 expected="640 x 480, first sample 128"
-sed -i "s|^prefix=.*|prefix=$work/prefix|" "$library/pkgconfig/orvcodec.pc"
-export PKG_CONFIG_PATH=$library/pkgconfig LD_LIBRARY_PATH=$library
+export PKG_CONFIG_LIBDIR=$library/pkgconfig LD_LIBRARY_PATH=$library # so no other package is found, FreeType's neither
 "$compiler" -std=c99 -Wall -Wextra -Werror -pedantic -o "$work/program" "$work/program.c" $(pkg-config --cflags --libs orvcodec)
 "$work/program" | grep -F "$expected"
 
