@@ -56,7 +56,7 @@ class Svac2Text : public testing::Test {
     void SetUp() override {
         if (font.empty()) GTEST_SKIP() << "no font is installed";
     }
-    const std::string font = GetSystemDefaultFont(GetSystemFontPath());
+    const std::string font = GetSystemDefaultFont(GetSystemFontPath()).path;
 };
 
 TEST_F(Svac2Text, LiesWhereItsLayoutSays) {
@@ -102,10 +102,10 @@ TEST_F(Svac2Text, PrefersTheNamedFontsInTheirOrder) {
     const char* const folders[] = {folder.c_str()};
     fs::create_directories(folder / "below");
     std::ofstream(folder / "simhei.ttf") << "no font";
-    EXPECT_EQ("", GetSystemDefaultFont(folders));
+    EXPECT_FALSE(GetSystemDefaultFont(folders));
     for (const char* name : {"any.ttf", "tahoma.ttf", "below/MSYH.ttc"}) {
         fs::create_symlink(font, folder / name);
-        EXPECT_EQ((folder / name).string(), GetSystemDefaultFont(folders));
+        EXPECT_EQ((folder / name).string(), GetSystemDefaultFont(folders).path);
     }
     fs::remove_all(folder);
 }

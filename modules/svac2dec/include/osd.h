@@ -1,8 +1,8 @@
 // Draws the text that a stream carries into the delivered picture, in solid white.
 #pragma once
 
+#include <climits>
 #include <span>
-#include <string>
 
 #include "runtime/include/video_manager.h"
 #include "svac2dec/include/extensions.h"
@@ -29,9 +29,15 @@ void SVAC2DecCloseOsd(SVAC2DecOsdRenderer& renderer, VideoManager* manager);
 // The folders that hold the system's fonts
 std::span<const char* const> GetSystemFontPath();
 
+struct SystemFont {
+    char path[PATH_MAX] = "";
+
+    explicit operator bool() const { return path[0] != 0; }  // whether there is one
+};
+
 // The font for text among the files below these folders: one of the eight that cameras reckon with, else any with
-// Chinese glyphs, else any with Latin ones. Empty when there is none.
-std::string GetSystemDefaultFont(std::span<const char* const> folders);
+// Chinese glyphs, else any with Latin ones.
+SystemFont GetSystemDefaultFont(std::span<const char* const> folders);
 
 // Pads right-aligned lines, unseen; a font that has it counts as Chinese.
 constexpr char32_t kWideCharacter = U'\u7518';

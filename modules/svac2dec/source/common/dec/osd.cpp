@@ -19,10 +19,10 @@ constexpr u8 kWhite = 255, kKeepPicture = 255;
 constexpr s32 kFontUnit = 64;  // FreeType counts sixty-fourths of a sample
 
 void OpenRenderer(SVAC2DecOsdRenderer& renderer, VideoManager* manager) {
-    static const std::string font = GetSystemDefaultFont(GetSystemFontPath());
+    static const SystemFont font = GetSystemDefaultFont(GetSystemFontPath());
     renderer.bTried = true;
-    if (font.empty() || FT_Init_FreeType(&renderer.ptLibrary) != 0) return;
-    if (FT_New_Face(renderer.ptLibrary, font.c_str(), 0, &renderer.ptFace) != 0) return;
+    if (!font || FT_Init_FreeType(&renderer.ptLibrary) != 0) return;
+    if (FT_New_Face(renderer.ptLibrary, font.path, 0, &renderer.ptFace) != 0) return;
     renderer.pu8Canvas = static_cast<u8*>(VideoManagerHeapMalloc(manager, 2 * kCanvasBytes, 16));
     if (!renderer.pu8Canvas) return;
     std::memset(renderer.pu8Canvas, 0, kCanvasBytes);

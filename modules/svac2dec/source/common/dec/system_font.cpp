@@ -1,58 +1,73 @@
-// Finds a font of the system for the on-screen text.
+// Finds a font of the system for the on-screen text. Nothing here throws: where memory runs out there is no font.
+#define _FILE_OFFSET_BITS 64  // else 32-bit builds don't see every file
+
+#include <fts.h>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include <strings.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <filesystem>
-#include <vector>
+#include <cstring>
 
 #include "svac2dec/include/osd.h"
 
 namespace orv::svac2dec {
 namespace {
 
-namespace fs = std::filesystem;
-
 constexpr const char* kPreferredFonts[] = {"simhei.ttf", "msyh.ttf",   "msyhbd.ttf", "msyh.ttc",
                                            "msyhbd.ttc", "simsun.ttc", "tahoma.ttf", "tahomabd.ttf"};
 
 // One that this process may read
-bool IsFileExist(const fs::directory_entry& entry) {
-    std::error_code error;
-    return entry.is_regular_file(error) && access(entry.path().c_str(), R_OK) == 0;
+bool IsFileExist(const char* path) {
+    struct stat status;
+    return stat(path, &status) == 0 && S_ISREG(status.st_mode) && access(path, R_OK) == 0;
 }
 
-// Sorted, so that the choice does not depend on the file system.
-std::vector<fs::path> FilesBelow(std::span<const char* const> folders) {
-    std::vector<fs::path> files;
+int CompareNames(const FTSENT** a, const FTSENT** b) {
+    return std::strcmp((*a)->fts_name, (*b)->fts_name);
+}
+
+// The first file below the folders for which wanted(path, name) holds. They are walked through by name, so that the
+// choice does not depend on the file system.
+template <class Wanted>
+bool FindFile(std::span<const char* const> folders, SystemFont& found, Wanted wanted) {
+    found = {};
     for (const char* folder : folders) {
-        std::error_code error;
-        fs::recursive_directory_iterator entry(folder, fs::directory_options::skip_permission_denied, error);
-        for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error))
-            if (IsFileExist(*entry)) files.push_back(entry->path());
+        char* const roots[] = {const_cast<char*>(folder), nullptr};
+        FTS* const walk = fts_open(roots, FTS_PHYSICAL | FTS_COMFOLLOW | FTS_NOCHDIR, CompareNames);
+        if (!walk) continue;
+        while (const FTSENT* entry = fts_read(walk)) {
+            if (entry->fts_pathlen >= sizeof found.path || !IsFileExist(entry->fts_path)) continue;
+            if (!wanted(entry->fts_path, entry->fts_name)) continue;
+            std::memcpy(found.path, entry->fts_path, entry->fts_pathlen + 1u);
+            break;
+        }
+        fts_close(walk);
+        if (found) return true;
     }
-    std::sort(files.begin(), files.end());
-    return files;
+    return false;
 }
 
-bool CanDraw(FT_Library library, const fs::path& file, char32_t character) {
+bool CanDraw(FT_Library library, const char* path, char32_t character) {
     FT_Face face;
-    if (FT_New_Face(library, file.c_str(), 0, &face) != 0) return false;
+    if (FT_New_Face(library, path, 0, &face) != 0) return false;
     const bool can = FT_IS_SCALABLE(face) && FT_Get_Char_Index(face, character) != 0;
     FT_Done_Face(face);
     return can;
 }
 
-std::string ChooseFont(FT_Library library, const std::vector<fs::path>& files) {
-    for (const char* name : kPreferredFonts)
-        for (const fs::path& file : files)
-            if (strcasecmp(file.filename().c_str(), name) == 0 && CanDraw(library, file, U'A')) return file;
+SystemFont ChooseFont(FT_Library library, std::span<const char* const> folders) {
+    SystemFont font;
+    for (const char* preferred : kPreferredFonts)
+        if (FindFile(folders, font, [&](const char* path, const char* name) {
+                return strcasecmp(name, preferred) == 0 && CanDraw(library, path, U'A');
+            }))
+            return font;
     for (const char32_t character : {kWideCharacter, U'A'})
-        for (const fs::path& file : files)
-            if (CanDraw(library, file, character)) return file;
-    return {};
+        if (FindFile(folders, font, [&](const char* path, const char*) { return CanDraw(library, path, character); }))
+            return font;
+    return font;
 }
 
 }  // namespace
@@ -62,12 +77,12 @@ std::span<const char* const> GetSystemFontPath() {
     return kFolders;
 }
 
-std::string GetSystemDefaultFont(std::span<const char* const> folders) {
+SystemFont GetSystemDefaultFont(std::span<const char* const> folders) {
     FT_Library library;
     if (FT_Init_FreeType(&library) != 0) return {};
-    const std::string path = ChooseFont(library, FilesBelow(folders));
+    const SystemFont font = ChooseFont(library, folders);
     FT_Done_FreeType(library);
-    return path;
+    return font;
 }
 
 }  // namespace orv::svac2dec
