@@ -1,11 +1,22 @@
 // The operations around Process, and the choice of pictures and bitrates.
+#include <dlfcn.h>
 #include <pthread.h>
 
+#include <cerrno>
 #include <numeric>
 
 #include "h264enc/include/errors.h"
 #include "h264enc/recorder.h"
 #include "support/error_names.h"
+
+static bool threadsHaveRunOut = false;
+
+// Takes the place of the system's own.
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*routine)(void*),
+                              void* argument) noexcept {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return threadsHaveRunOut ? EAGAIN : create(thread, attributes, routine, argument);
+}
 
 namespace orv::h264enc {
 namespace {
@@ -73,14 +84,9 @@ TEST(H264EncModule, OpenUndoesItselfWhereverMemoryOrThreadsEnd) {
     while (TryOpen(param, arenaBytes) != 0)
         ASSERT_LT(arenaBytes += 1000, 200000);
 
-    // No thread gets a stack of nearly all the address space.
-    pthread_attr_t usual, impossible;
-    pthread_getattr_default_np(&usual);
-    pthread_attr_init(&impossible);
-    pthread_attr_setstacksize(&impossible, SIZE_MAX / 16 * 15);
-    pthread_setattr_default_np(&impossible);
+    threadsHaveRunOut = true;
     EXPECT_EQ(NameOf(TryOpen(param)), "ERR_VID_H264ENC_FAST_MEM");
-    pthread_setattr_default_np(&usual);
+    threadsHaveRunOut = false;
 }
 
 TEST(H264EncModule, MemorySizes) {

@@ -32,10 +32,23 @@ namespace {
 
 constexpr int kSemMax = 0x40000000;
 
+// Codecs take some 20 KB; the rest is for the host's thread-local variables and signal handlers. The system's own
+// choice, mostly 8 MB, fills the address space of a 32-bit host with a few dozen decoders.
+constexpr size_t kStackBytes = 256 << 10;
+
 void* RunThread(void* argument) {
     const auto* thread = static_cast<const OSThread*>(argument);
     thread->routine(thread->argument);
     return nullptr;
+}
+
+bool StartThread(OSThread& thread) {
+    pthread_attr_t attributes;
+    if (pthread_attr_init(&attributes) != 0) return false;
+    pthread_attr_setstacksize(&attributes, kStackBytes);
+    const bool started = pthread_create(&thread.thread, &attributes, RunThread, &thread) == 0;
+    pthread_attr_destroy(&attributes);
+    return started;
 }
 
 timespec FromNow(s32 milliseconds) {
@@ -54,7 +67,7 @@ timespec FromNow(s32 milliseconds) {
 
 OSThreadHandle OSCreateThread(OSThreadRoutine routine, void* argument) {
     auto* thread = new (std::nothrow) OSThread{{}, routine, argument};
-    if (thread && pthread_create(&thread->thread, nullptr, RunThread, thread) != 0) {
+    if (thread && !StartThread(*thread)) {
         delete thread;
         return nullptr;
     }
