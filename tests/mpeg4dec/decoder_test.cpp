@@ -34,8 +34,8 @@ std::string Vol(const Fields& changes = {}) {
 const std::string kTime = "0 1 00000 1";
 const std::string kNotCodedVop = StartCode(0xB6) + "01" + kTime + "0";
 
-std::string IVop(s32 quantiser = 4) {
-    return StartCode(0xB6) + "00" + kTime + "1 000" + Bits(quantiser, 5);
+std::string IVop(s32 quantiser = 4, s32 dcThreshold = 0) {
+    return StartCode(0xB6) + "00" + kTime + "1" + Bits(dcThreshold, 3) + Bits(quantiser, 5);
 }
 std::string PVop(s32 fcode = 1) {
     return StartCode(0xB6) + "01" + kTime + "1 0 000" + Bits(4, 5) + Bits(fcode, 3);
@@ -65,8 +65,7 @@ TEST(Mpeg4Decoder, RefusesLayersByNameUntilAGoodOneComes) {
         {{{"partitioned", "1"}}, "UNSUPPORT_DP"},
         {{{"reduced", "1"}}, "UNSUPPORT_RRVOP"},
         {{{"scalable", "1"}}, "UNSUPPORT_SCALABLE"},
-        {{{"quantisation", "0 1 1" + Repeat(Bits(17, 8), 9)}}, "BITSTREAM"},  // cut short in a matrix
-        {{{"stuffing", StartCode(0xB2) + Repeat("01000001", 129)}}, "USERDATA"}};
+        {{{"quantisation", "0 1 1" + Repeat(Bits(17, 8), 9)}}, "BITSTREAM"}};  // cut short in a matrix
     const std::string picture = IVop() + Repeat(kFlat, 6);
     TextDecoder decoder(MPEG4_DEC, 48, 32);
     EXPECT_EQ("VOL_NOT_FOUND", decoder.Decode(picture));
@@ -80,9 +79,25 @@ TEST(Mpeg4Decoder, RefusesLayersByNameUntilAGoodOneComes) {
 
 TEST(Mpeg4Decoder, TakesHeadersThatComeAloneAndEndWithUserData) {
     TextDecoder decoder(MPEG4_DEC, 48, 32);
-    EXPECT_EQ("BITSTREAM", decoder.Decode(Vol() + StartCode(0xB2) + Repeat("01000001", 128)));
+    const std::string userData = StartCode(0xB2) + Repeat("01000001", 128);
+    EXPECT_EQ("BITSTREAM", decoder.Decode(Vol() + userData));
+    EXPECT_EQ("USERDATA", decoder.Decode(userData + "01000001" + IVop() + Repeat(kFlat, 6)));
     EXPECT_EQ("", decoder.Decode(IVop() + Repeat(kFlat, 6)));
     EXPECT_TRUE(decoder.IsFlat(128));
+}
+
+TEST(Mpeg4Decoder, IntraDcsSaturateAndAreCodedByTheQuantiserInFront) {
+    TextDecoder decoder(MPEG4_DEC, 48, 32);
+    // 33 steps of 32 above grey are 2080, of which 2047 count for the next block: that lies 4 steps below 64.
+    const std::string white = "1 0 0011  00001 100001  010 011" + Repeat("011", 2) + Repeat("11", 2);
+    ASSERT_EQ("", decoder.Decode(Vol() + IVop(24) + white + Repeat(kFlat, 5)));
+    EXPECT_EQ(255, decoder.Luma(0, 0));
+    EXPECT_EQ(240, decoder.Luma(8, 0));
+
+    // From 12 to 14, over the threshold of 13: only the macroblocks behind the change do without DC codes.
+    const std::string change = "0001 0 0011 11  111 110 011 011  11 11", withoutDcs = "1 0 0011";
+    ASSERT_EQ("", decoder.Decode(IVop(12, 1) + change + Repeat(withoutDcs, 5)));
+    EXPECT_EQ(132, decoder.Luma(0, 0));
 }
 
 TEST(Mpeg4Decoder, FailedVopsLeaveTheReferenceAsItWas) {

@@ -38,7 +38,7 @@ struct MP4DecVop {
     s32 l32VopQuant;
     u32 l32FcodeForward;
 
-    s32 l32IntraDcThr;  // below this quantiser an intra DC has a code of its own
+    s32 l32IntraDcThr;  // where the quantiser in front of a macroblock is lower, its intra DCs have codes of their own
     s32 l32RunningQuant;
     s32 packetStart;   // nothing is predicted from macroblocks of a lower number
     s32 turnedBackAt;  // 0, or the furthest macroblock from which a packet has led back to an earlier one
@@ -67,6 +67,7 @@ struct MP4DecMacroblock {
     MP4DecMbInfo* ptMbInfo;
     u32 u32Cbp;
     bool l32AcPred;
+    bool separateDc;  // intra DCs have codes of their own
     bool s16DctType;  // each luma block holds lines of one field
     bool u8FieldPred;
     MotionVector fieldVectors[2];  // top, bottom; vertically in half lines of the frame

@@ -1,6 +1,7 @@
 // The blocks of an intra macroblock, with the prediction of their DC and of their first row or column.
 #include <cstdlib>
 
+#include "common/mpeg/dequantise.h"
 #include "common/scans/alternate.h"
 #include "common/scans/zigzag.h"
 #include "mpeg4dec/include/decoder.h"
@@ -116,20 +117,19 @@ s32 DcScaler(s32 block, s32 quantiser) {
                                      NeighbourOf(decoder, mb, 1, 0),
                                      NeighbourOf(decoder, mb, 0, 1),
                                      NeighbourOf(decoder, mb, 1, 1)};
-    const bool separateDc = quantiser < decoder.vop.l32IntraDcThr;
     for (s32 block = 0; block < 6; ++block) {
         s16* const levels = decoder.as16Coef[block];
         mpeg::ClearBlock(levels);
         const Prediction prediction = ChoosePrediction(neighbours, block);
         s32 dc = 0;
-        if (separateDc && !ReadDc(reader, block, dc)) return false;
+        if (mb.separateDc && !ReadDc(reader, block, dc)) return false;
         if (mpeg::IsCoded(mb.u32Cbp, block) &&
-            !MP4DecReadIntraCoeffs(reader, levels, ScanOf(decoder.vop, mb, prediction), separateDc))
+            !MP4DecReadIntraCoeffs(reader, levels, ScanOf(decoder.vop, mb, prediction), mb.separateDc))
             return false;
         const s32 scaler = DcScaler(block, quantiser);
         dc += levels[0] + (prediction.from.dc + scaler / 2) / scaler;
         levels[0] = static_cast<s16>(dc);
-        own[block].dc = static_cast<s16>(dc * scaler);
+        own[block].dc = mpeg::SaturateCoefficient(dc * scaler);
         if (mb.l32AcPred) PredictAc(levels, prediction, quantiser);
         KeepEdges(levels, own[block]);
     }

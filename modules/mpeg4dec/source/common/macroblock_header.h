@@ -84,6 +84,7 @@ inline bool ReadVectors(MP4DecHandle& decoder, u32 fcode, MP4DecMacroblock& mb) 
     const s32 cbpy = mpeg::MP4DecReadCbpy(reader, intra);
     if (cbpy == mpeg::kNoSuchCode) return false;
     mb.u32Cbp = static_cast<u32>(cbpy << 2 | (mcbpc & 3));
+    mb.separateDc = quantiser < decoder.vop.l32IntraDcThr;
     if (mpeg::ChangesQuantiser(type)) quantiser = Clip3(1, 31, quantiser + mpeg::kDquant[reader.Bits(2)]);
     mb.s16DctType = decoder.vol.s16Interlaced && (intra || mb.u32Cbp) && reader.Flag();
     decoder.vop.l32RunningQuant = quantiser;

@@ -160,7 +160,7 @@ u32 MP4DecParseHeaders(MP4DecHandle& decoder, const u8* data, const u8* end) {
             if (decoder.l32VolStatus) return decoder.l32VolStatus;
         } else if (code == kUserData) {
             userData += next - payload;
-            if (userData > kMostUserData) return decoder.l32VolStatus = kErrors["ERR_VID_MPEG4DEC_USERDATA"];
+            if (userData > kMostUserData) return kErrors["ERR_VID_MPEG4DEC_USERDATA"];
         }
     }
     return kEndOfData;
