@@ -78,8 +78,11 @@ TEST(JpegDecoder, TwoFieldsMakeAFrame) {
         EXPECT_EQ(2 * kHeight, decoded.output.l32Height);
         EXPECT_EQ(woven, picture);
     }
-    // The next plain picture is a frame again.
+    // Without its first field, the second one is only half a picture.
     Bytes picture(woven.size());
+    EXPECT_EQ(VID_NO_PICTURE, DecodeJpeg(decoder, WithSegment(second, AviField(2)), picture).result);
+
+    // The next plain picture is a frame again.
     EXPECT_EQ(kHeight, DecodeJpeg(decoder, first, picture).output.l32Height);
 
     // A field needs room for its whole frame.

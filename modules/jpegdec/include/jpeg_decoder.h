@@ -55,8 +55,7 @@ inline constexpr const char* kErrorNames[] = {
 };
 inline constexpr ErrorNames kErrors(0xA3000001, kErrorNames);
 
-// Which lines of the output picture a JPEG picture fills. The value comes from the file: others than these fill
-// the even lines.
+// Which lines of the output picture a JPEG picture fills.
 enum JpegDecFieldMode : s32 { JPEG_DEC_FRAME = 0, JPEG_DEC_FIRST_FIELD = 1, JPEG_DEC_SECOND_FIELD = 2 };
 
 struct JpegFrameComponent {
@@ -98,6 +97,7 @@ struct JpegDecHandle {
     u32 u32MaxWidth;
     u32 u32MaxHeight;
     u32 u32MjpgNextField;  // of the last Motion-JPEG format A picture: the offset of its second field
+    bool hasFirstField;    // the last picture was one, and is whole
 
     // Tables and size stay for pictures that do not bring their own.
     JpegFrame tFrame;  // width 0: none yet

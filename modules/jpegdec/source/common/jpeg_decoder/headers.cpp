@@ -62,7 +62,8 @@ u32 JpegDecParseAPP0(JpegDecHandle& decoder, JpegReader segment) {
     if (segment.BytesLeft() < 4) return 0;
     const u32 id = segment.DoubleWord();
     if (id == 0x41564931) {  // "AVI1"
-        decoder.l32FieldMode = static_cast<s32>(segment.Byte());
+        const s32 polarity = static_cast<s32>(segment.Byte());
+        decoder.l32FieldMode = polarity <= JPEG_DEC_SECOND_FIELD ? polarity : s32{JPEG_DEC_FRAME};
         return 0;
     }
     const bool known = id == 0x4A464946 || id >> 24 == 0;  // "JFIF"

@@ -2,6 +2,7 @@
 #include "jpegdec/include/jpeg_decoder.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/version/version_text.h"
 #include "jpegdec/include/jpeg_idct.h"
@@ -38,6 +39,7 @@ s32 OutputHeight(const JpegDecHandle& decoder) {
 u32 JpegDecDecodePicture(JpegDecHandle& decoder, JpegReader reader, u8* picture) {
     constexpr u32 kAllComponents = 0b111;
     JpegDecResetPicture(decoder);
+    const bool hadFirstField = std::exchange(decoder.hasFirstField, false);
     for (u32 decoded = 0; decoded != kAllComponents;) {
         JpegScan scan;
         const JpegFrame frame = decoder.tFrame;
@@ -57,7 +59,9 @@ u32 JpegDecDecodePicture(JpegDecHandle& decoder, JpegReader reader, u8* picture)
         reader.SeekMarker();
         if (decoded != kAllComponents && reader.BytesLeft() < 2) return kErrors["ERR_VID_JPEGDEC_UNEXPECTED_BYTE"];
     }
-    return decoder.l32FieldMode == JPEG_DEC_FIRST_FIELD ? VID_NO_PICTURE : 0;
+    decoder.hasFirstField = decoder.l32FieldMode == JPEG_DEC_FIRST_FIELD;
+    const bool lacksFirstField = decoder.l32FieldMode == JPEG_DEC_SECOND_FIELD && !hadFirstField;
+    return decoder.hasFirstField || lacksFirstField ? VID_NO_PICTURE : 0;
 }
 
 u32 JpegDecOpen(void** handle, const VidDecParam* param, VideoManager* manager) {
