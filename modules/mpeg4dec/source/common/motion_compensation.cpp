@@ -47,11 +47,12 @@ class PlanePredictor {
         kernel(dst, reference_.stride * lineStep, source.samples, source.stride, rounding_);
     }
 
-    void MP4DecQpelPredict(const BlockShape& shape, u8* dst, s32 x, s32 y, MotionVector vector) const {
+    void MP4DecQpelPredict(const BlockShape& shape, u8* dst, s32 x, s32 y, MotionVector vector,
+                           s32 lineStep = 1) const {
         const Table& kernels = Mp4DecDspTable;
-        const auto [src, srcStride] = SourceAt(shape, x + (vector.x >> 2), y + (vector.y >> 2), 1);
+        const auto [src, srcStride] = SourceAt(shape, x + (vector.x >> 2), y + (vector.y >> 2) * lineStep, lineStep);
         const s32 right = vector.x & 3, down = vector.y & 3, rows = shape.height;
-        const ptrdiff_t stride = reference_.stride;
+        const ptrdiff_t stride = reference_.stride * lineStep;
         if (right && down) {
             alignas(16) u8 pu8QpelBuf[17 * 16];
             (kernels.*shape.horizontal[right - 1])(pu8QpelBuf, 16, src, srcStride, rows + 1, rounding_);
@@ -98,13 +99,13 @@ MotionVector ChromaVector(MotionVector luma) {
 
 // Returns the vector in half samples.
 MotionVector PredictLumaBlock(const MP4DecHandle& decoder, const BlockShape& shape, u8* dst, s32 x, s32 y,
-                              MotionVector vector, mpeg::FetchedBlock& fetched) {
+                              MotionVector vector, mpeg::FetchedBlock& fetched, s32 lineStep = 1) {
     const PlanePredictor luma = LumaPredictor(decoder, fetched);
     if (!decoder.vol.s16QuarterSample) {
-        luma.HalfSamples(shape, dst, x, y, vector);
+        luma.HalfSamples(shape, dst, x, y, vector, lineStep);
         return vector;
     }
-    luma.MP4DecQpelPredict(shape, dst, x, y, vector);
+    luma.MP4DecQpelPredict(shape, dst, x, y, vector, lineStep);
     return mpeg::VectorOf(vector.x / 2, vector.y / 2);
 }
 
@@ -132,20 +133,20 @@ void PredictFrame(const MP4DecHandle& decoder, const MP4DecMacroblock& mb, mpeg:
     ChromaPredictor(decoder, decoder.tRefFrame.pu8V, fetched).HalfSamples(k8x8, mb.place.pu8MbV, x, y, vector);
 }
 
-// Field vectors count half samples, also in a layer of quarter samples.
 void PredictField(const MP4DecHandle& decoder, const MP4DecMacroblock& mb, s32 field, mpeg::FetchedBlock& fetched) {
     constexpr s32 kLineStep = 2;
     const MP4DecFrame& reference = decoder.tRefFrame;
     const MotionVector vector = mpeg::VectorOf(mb.fieldVectors[field].x, mb.fieldVectors[field].y >> 1);
     const s32 from = mb.s8FieldRef[field];
+    MotionVector halves = {};
     for (const s32 right : {0, 8})
-        LumaPredictor(decoder, fetched)
-            .HalfSamples(k8x8, mb.place.pu8MbY + field * reference.l32Stride + right, 16 * mb.column + right,
-                         16 * mb.row + from, vector, kLineStep);
+        halves = PredictLumaBlock(decoder, k8x8, mb.place.pu8MbY + field * reference.l32Stride + right,
+                                  16 * mb.column + right, 16 * mb.row + from, vector, fetched, kLineStep);
+    if (decoder.vol.s16QuarterSample) halves.y = static_cast<s16>(vector.y >> 1);  // only here it is rounded down
     const auto predictChroma = [&](u8* dst, const u8* plane) {
         ChromaPredictor(decoder, plane, fetched)
             .HalfSamples(k8x4, dst + field * reference.ChromaStride(), 8 * mb.column, 8 * mb.row + from,
-                         ChromaVector(vector), kLineStep);
+                         ChromaVector(halves), kLineStep);
     };
     predictChroma(mb.place.pu8MbU, reference.pu8U);
     predictChroma(mb.place.pu8MbV, reference.pu8V);
