@@ -134,8 +134,9 @@ class DecodedSource : public PictureSource {
             const uint32_t result = VideoUnitDecoderProcess(decoder_, &input, &output);
             pictureType_ = output.l32PictureType;
             if (result == 0 && output_) return Picture{picture_.data(), output_};
-            if (result == 0) return Complete({output.l32Width, output.l32Height});
-            if (result != VID_NO_PICTURE && errors_++ == 0) firstError_ = ErrorName(result);
+            if (result != 0 && result != VID_NO_PICTURE && errors_++ == 0) firstError_ = ErrorName(result);
+            // A damaged MPEG-2 picture comes out beside its error.
+            if (output.l32Width > 0) return Complete({output.l32Width, output.l32Height});
             drained_ = input.u8Flush && (result == VID_NO_PICTURE || ++failedFlushes_ == kMostFailedFlushes);
         }
         return std::nullopt;

@@ -74,7 +74,6 @@ TEST_P(DamagedStreams, RecoverAtTheNextKeyPicture) {
 }
 
 TEST_P(DamagedStreams, TellOfACutPicture) {
-    if (!GetParam().row->noticesCuts) return;
     for (const size_t index : {sound_.size() / 3, sound_.size() - 1}) {
         SCOPED_TRACE(testing::Message() << "unit " << index);
         std::vector<Bytes> units = sound_;

@@ -10,7 +10,6 @@ namespace orv::test {
 struct DecoderRow {
     const char* folder;  // of its sample streams
     const char* ending;
-    bool noticesCuts = true;          // a picture that lacks half of its data is an error
     bool stopsAtErrors = false;       // what depends on a failed picture is not delivered
     bool portableTransforms = false;  // its portable kernels give other samples than the working ones
     const char* stockFormat =
@@ -26,7 +25,7 @@ inline constexpr DecoderRow kDecoderRows[] = {
     {.folder = "h265", .ending = ".265", .stopsAtErrors = true},
     {.folder = "mpeg4", .ending = ".m4v", .portableTransforms = true},
     {.folder = "h263", .ending = ".263", .portableTransforms = true},
-    {.folder = "mpeg2", .ending = ".m2v", .noticesCuts = false, .stockFormat = "mpegvideo"},
+    {.folder = "mpeg2", .ending = ".m2v", .stockFormat = "mpegvideo"},
     {.folder = "svac", .ending = ".svac"},
     {.folder = "svac2", .ending = ".svac2"},
 };
@@ -43,7 +42,7 @@ enum class Outcome {
 struct SpecialStream {
     const char* name;
     Outcome outcome;
-    const char* error = nullptr;
+    const char* error = nullptr;  // the first, or the only one
 };
 
 inline constexpr SpecialStream kSpecialStreams[] = {
@@ -59,6 +58,7 @@ inline constexpr SpecialStream kSpecialStreams[] = {
     {"refused-scaling-lists.265", Outcome::kRefused, "ERR_VID_H265DEC_SPS_SCALING_LIST_ENABLE_FLAG_UNEQUAL_0"},
     {"08-rate-control.m4v", Outcome::kOtherSamples},  // its pictures at quantiser 31 pass the post-filter
     {"real-demo.m4v", Outcome::kRepeated},
+    {"field-pictures.m2v", Outcome::kExact, "ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT"},  // its last one is cut
     {"22-osd-text.svac2", Outcome::kOtherSamples},
 };
 

@@ -62,7 +62,7 @@ void Judge(const StreamCase& stream, const DecoderHost& host) {
         return;
     }
     if (special.outcome == Outcome::kSomePictures) return ExpectAmongSums(sums, host);
-    EXPECT_EQ(std::vector<std::string>(), host.errors);
+    EXPECT_EQ(std::vector<std::string>(special.error ? 1 : 0, special.error ? special.error : ""), host.errors);
     if (stream.row->stockFormat) return ExpectNearStockPictures(stream, host.pictures);
     std::vector<HostPicture> pictures = host.pictures;
     if (special.outcome == Outcome::kRepeated)

@@ -47,12 +47,18 @@ std::string IntraRow(s32 row, s32 step) {
     return Slice(row) + Repeat(Brighter(step), 2);
 }
 const std::string kIntraFrame = Picture(PICTURE_I) + IntraRow(0, 4) + IntraRow(1, 5);
-const std::string kUnmoved = "1 001 1 1";
+const std::string kUnmoved = "1 001 1 1", kUnmovedRow = Slice(1) + Repeat(kUnmoved, 2);
+const std::string kDamaged = "INVALID_MACADDRESS_INCREMENT";
+
+// Every macroblock is predicted from the I or P picture that was sent last.
+const std::string kBFrame = Picture(PICTURE_B) + Slice(0) + Repeat("1 010 1 1", 2) + Slice(1) + Repeat("1 010 1 1", 2);
+std::string Group(bool closed) {
+    return StartCode(0xB8) + Bits(0, 25) + (closed ? "10" : "00");
+}
 
 TEST(Mpeg2Decoder, RefusesByNameAndGoesOn) {
     const std::pair<std::string, const char*> cases[] = {
         {Sequence(), "NO_PICTURE"},
-        {Sequence() + Picture(PICTURE_I), "NO_PICTURE"},
         {Sequence() + PictureHeaderAlone(PICTURE_I) + IntraRow(0, 4), "UNSUPPORT_VOTYPEID"},  // MPEG-1
         {Sequence() + Picture(4) + IntraRow(0, 4), "UNSUPPORT_VOTYPEID"},
         {Sequence({{"chroma", "00"}}) + kIntraFrame, "UNSUPPORT_VOTYPEID"},
@@ -73,34 +79,63 @@ TEST(Mpeg2Decoder, RefusesByNameAndGoesOn) {
     }
 }
 
-TEST(Mpeg2Decoder, PairsOnlyTheFieldsOfOneFrame) {
+TEST(Mpeg2Decoder, AFieldWithoutItsPartnerFillsTheFrameAlone) {
     const auto field = [](s32 structure, s32 time) {
         return Picture(PICTURE_I, structure, time) + IntraRow(0, 4 + time);
     };
     for (const s32 survivor : {TOP_FIELD, BOTTOM_FIELD}) {
         TextDecoder decoder(MPEG2_DEC, 32, 32);
         EXPECT_EQ("NO_PICTURE", decoder.Decode(Sequence() + field(survivor, 0)));
-        EXPECT_EQ("NO_PICTURE", decoder.Decode(field(TOP_FIELD, 1)));
+        EXPECT_EQ(kDamaged, decoder.Decode(field(TOP_FIELD, 1)));
+        EXPECT_EQ(132, decoder.Luma(0, 0));
+        EXPECT_EQ(132, decoder.Luma(0, 31));
         ASSERT_EQ("", decoder.Decode(field(BOTTOM_FIELD, 1)));
         EXPECT_EQ(133, decoder.Luma(0, 0));
         EXPECT_EQ(133, decoder.Luma(0, 31));
+
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(field(survivor, 2)));
+        EXPECT_EQ("", decoder.Decode(kIntraFrame)) << "a sound picture comes out as one";
     }
 }
 
-TEST(Mpeg2Decoder, DamageCostsNoMoreThanTheRestOfItsSlice) {
-    const std::string goodRow = Slice(1) + Repeat(kUnmoved, 2);
-    const std::string damagedRows[] = {"00000000 111",                        // address
-                                       "1 000000 111",                        // type
-                                       "1 001 00000010 111",                  // vector
-                                       "1 01 000000000 111",                  // pattern
-                                       "1 01 1010 000000000000 1",            // coefficient
-                                       Repeat("00000001000", 3) + kUnmoved};  // beyond the picture
+TEST(Mpeg2Decoder, WaitsForThePicturesThatOthersArePredictedFrom) {
+    const std::string pFrame = Picture(PICTURE_P) + Slice(0) + Repeat(kUnmoved, 2) + kUnmovedRow;
+    TextDecoder decoder(MPEG2_DEC, 32, 32);
+    EXPECT_EQ("NO_PICTURE", decoder.Decode(Sequence() + pFrame));
+    for (s32 i = 0; i < 2; ++i) {
+        ASSERT_EQ("", decoder.Decode(Group(false) + kIntraFrame));
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(kBFrame));
+        ASSERT_EQ("", decoder.Decode(Group(true) + kIntraFrame + StartCode(0xB7)));  // ends the sequence
+        EXPECT_EQ("", decoder.Decode(kBFrame));
+        ASSERT_EQ("", decoder.Decode(kIntraFrame));
+        EXPECT_EQ("", decoder.Decode(kBFrame)) << "in a closed group";
+        // Behind a flush a host may go on, or begin elsewhere.
+        for (s32 flushes = 0; flushes < 2; ++flushes) {
+            ASSERT_EQ("", decoder.Decode(pFrame));
+            decoder.input.u8Flush = 1;
+            EXPECT_EQ(VID_NO_PICTURE, decoder.Process(decoder.input, decoder.output));
+        }
+    }
+}
+
+TEST(Mpeg2Decoder, LostMacroblocksShowTheLastPicture) {
+    const std::string damagedRows[] = {"",                                     // a picture without its first row
+                                       Slice(0) + "00000000 111",              // address
+                                       Slice(0) + "1 000000 111",              // type
+                                       Slice(0) + "1 001 00000010 111",        // vector
+                                       Slice(0) + "1 01 000000000 111",        // pattern
+                                       Slice(0) + "1 01 1010 000000000000 1",  // coefficient
+                                       Slice(0) + Repeat("00000001000", 3) + kUnmoved};  // beyond the picture
     for (const std::string& damaged : damagedRows) {
+        SCOPED_TRACE(damaged);
         TextDecoder decoder(MPEG2_DEC, 32, 32);
         ASSERT_EQ("", decoder.Decode(Sequence() + kIntraFrame));
-        ASSERT_EQ("", decoder.Decode(Picture(PICTURE_P) + Slice(0) + damaged + goodRow));
-        EXPECT_EQ(0, decoder.Luma(0, 0)) << damaged;
-        EXPECT_EQ(138, decoder.Luma(31, 31)) << damaged;
+        const std::vector<u8> last = decoder.picture;
+        EXPECT_EQ(kDamaged, decoder.Decode(Picture(PICTURE_P) + damaged + kUnmovedRow));
+        EXPECT_EQ(PICTURE_P, static_cast<u32>(decoder.output.l32PictureType));
+        EXPECT_EQ(last, decoder.picture);
+        ASSERT_EQ("", decoder.Decode(kBFrame)) << "it is predicted from";
+        EXPECT_EQ(last, decoder.picture);
     }
 }
 
@@ -109,8 +144,8 @@ TEST(Mpeg2Decoder, ABadLevelOrRunEndsOnlyItsBlock) {
     for (const std::string& bad : {Bits(0, 6) + Bits(0x800, 12), Bits(0, 6) + Bits(0, 12), Bits(63, 6) + Bits(9, 12)}) {
         TextDecoder decoder(MPEG2_DEC, 32, 32);
         ASSERT_EQ("", decoder.Decode(Sequence() + kIntraFrame));
-        ASSERT_EQ("",
-                  decoder.Decode(Picture(PICTURE_P) + Slice(0) + "1 01 1010" + dcOfTwenty + escape + bad + kUnmoved));
+        EXPECT_EQ(kDamaged, decoder.Decode(Picture(PICTURE_P) + Slice(0) + "1 01 1010" + dcOfTwenty + escape + bad +
+                                           kUnmoved + kUnmovedRow));
         EXPECT_NEAR(152.5, decoder.Luma(0, 0), 0.5) << bad;
         EXPECT_EQ(136, decoder.Luma(16, 0)) << bad;
     }
@@ -118,29 +153,30 @@ TEST(Mpeg2Decoder, ABadLevelOrRunEndsOnlyItsBlock) {
 
 TEST(Mpeg2Decoder, ClampsVectorsAndTakesSlicesInAnyOrder) {
     TextDecoder decoder(MPEG2_DEC, 32, 32);
-    ASSERT_EQ(
-        "", decoder.Decode(Sequence() + Picture(PICTURE_I) + Slice(1) + Brighter(5) + IntraRow(0, 4) + IntraRow(1, 5)));
+    ASSERT_EQ("", decoder.Decode(Sequence() + kIntraFrame));
+    EXPECT_EQ(kDamaged, decoder.Decode(Picture(PICTURE_I) + Slice(1) + Brighter(5) + IntraRow(0, 4) + IntraRow(1, 5)));
     EXPECT_EQ(132, decoder.Luma(0, 0));
-    const std::string farAhead = "0000001100 0 00000000";
-    ASSERT_EQ("", decoder.Decode(Picture(PICTURE_B, FRAME_PICTURE, 0, 9) + Slice(0) + "1 010" + farAhead + farAhead));
+    const std::string farAhead = "0000001100 0 00000000", row = "1 010" + farAhead + farAhead + "1 010 1 1";
+    ASSERT_EQ("", decoder.Decode(Picture(PICTURE_B, FRAME_PICTURE, 0, 9) + Slice(0) + row + Slice(1) + row));
     EXPECT_EQ(3, decoder.output.l32PictureType);
-    EXPECT_EQ(138, decoder.Luma(0, 0));
+    EXPECT_TRUE(std::count(decoder.picture.begin(), decoder.picture.begin() + 32 * 32, 138) == 32 * 32);
 
-    ASSERT_EQ("", decoder.Decode(Picture(PICTURE_P, FRAME_PICTURE, 0, 0) + Slice(0) + kUnmoved));
-    EXPECT_EQ(0, decoder.Luma(0, 0)) << "an f_code of 0 ends the slice";
+    EXPECT_EQ(kDamaged, decoder.Decode(Picture(PICTURE_P, FRAME_PICTURE, 0, 0) + Slice(0) + kUnmoved + kUnmovedRow))
+        << "an f_code of 0 ends the slice";
 }
 
 TEST(Mpeg2Decoder, TakesMatricesFromTheirExtensionUntilTheNextSequenceHeader) {
     // Row 0 of the first block is a cosine whose height the second weight decides.
     const std::string row = Slice(0) + "1 1  100 0100 0 10" + Repeat("100 10", 3) + Repeat("00 10", 2);
-    TextDecoder decoder(MPEG2_DEC, 32, 32);
+    const std::string sequence = Sequence({{"size", Size(16, 16)}});
+    TextDecoder decoder(MPEG2_DEC, 16, 16);
     const auto firstSample = [&](const std::string& headers) {
         EXPECT_EQ("", decoder.Decode(headers + row));
         return decoder.Luma(0, 0) - 128;
     };
-    EXPECT_EQ(35, firstSample(Sequence() + Picture(PICTURE_I) + Extension(3) + "1" + Repeat(Bits(200, 8), 64) + "000"));
+    EXPECT_EQ(35, firstSample(sequence + Picture(PICTURE_I) + Extension(3) + "1" + Repeat(Bits(200, 8), 64) + "000"));
     EXPECT_EQ(35, firstSample(Picture(PICTURE_I)));
-    EXPECT_EQ(3, firstSample(Sequence() + Picture(PICTURE_I)));
+    EXPECT_EQ(3, firstSample(sequence + Picture(PICTURE_I)));
 }
 
 TEST(Mpeg2Decoder, ReadsWhatAStreamSaysAboutItself) {
@@ -164,6 +200,7 @@ TEST(Mpeg2Decoder, HasRoomForWholeMacroblocksInBothFields) {
     ASSERT_EQ("", decoder.Decode(Sequence({{"size", Size(32, 16)}}) + kIntraFrame));
     EXPECT_EQ(16, decoder.output.l32Height);
     EXPECT_EQ(136, decoder.Luma(31, 15));
+    EXPECT_EQ("", TextDecoder(MPEG2_DEC, 32, 24).Decode(Sequence() + kIntraFrame)) << "as 1080 for 1088 lines";
 }
 
 }  // namespace

@@ -84,7 +84,8 @@ class TextDecoder : public CodecInstance<VidDecoderOps> {
     static constexpr u8 kUntouched = 0xEE;
 
     TextDecoder(const VidDecoderDesc& codec, s32 width, s32 height, const void* extension = nullptr)
-        : CodecInstance(codec, DecoderParam(width, height, extension)), room_(size_t{3} * width * height / 2) {}
+        : CodecInstance(codec, DecoderParam(width, height, extension)),
+          room_(size_t{3} * width * AlignUp(height, 16) / 2) {}
 
     // The answer by name: empty for success, "NO_PICTURE", or an error without the module's prefix.
     std::string NameOf(u32 answer) const {

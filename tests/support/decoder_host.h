@@ -82,16 +82,16 @@ class DecoderHost {
         VidDecOutput output = {};
         output.pu8Picture = buffer_.data();
         const u32 answer = VideoUnitDecoderProcess(decoder_, &input, &output);
-        if (answer == 0) {
+        // Some decoders mend a damaged picture, and answer both.
+        if (answer == 0 || output.l32Width > 0) {
             const s64 bytes = s64{output.l32Width} * output.l32Height * 3 / 2;
             EXPECT_GT(bytes, 0);
             EXPECT_LE(bytes, std::ssize(buffer_));
             const u8* end = buffer_.data() + Clip3<s64>(0, std::ssize(buffer_), bytes);
             pictures.push_back(
                 {output.l32Width, output.l32Height, output.l32PictureType, Bytes(&*buffer_.cbegin(), end)});
-        } else if (answer != VID_NO_PICTURE) {
-            errors.push_back(DecoderErrorName(answer));
         }
+        if (answer != 0 && answer != VID_NO_PICTURE) errors.push_back(DecoderErrorName(answer));
         return answer;
     }
 

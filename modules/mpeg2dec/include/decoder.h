@@ -31,6 +31,13 @@ struct PictureViews {
     PictureView currentFields[2];  // in a frame picture
     PictureView frames[2];         // forward, backward
     PictureView fields[2][2];      // the same by parity
+    PictureView substitute;        // what takes the place of lost macroblocks
+};
+
+// The field that has come of a frame.
+struct FirstField {
+    PictureHeader header;
+    u32 userValue;
 };
 
 struct Mpeg2DecHandle {
@@ -41,7 +48,10 @@ struct Mpeg2DecHandle {
     FrameLayout layout;
     PictureView newer, older, auxiliary;  // two references, and the place of B pictures
     PictureViews views;
-    std::optional<PictureHeader> firstField;  // of a frame whose second is awaited
+    s32 references;                        // how many of these two hold a picture of the stream
+    std::optional<FirstField> firstField;  // while the second one is awaited
+    s32 macroblocks;  // of the picture that is being decoded, up to here, have come or been replaced
+    bool damaged;     // something of the frame is lost
 
     u8* output;          // null: the picture that is being decoded does not go to the host
     s32 linesOut;        // how many the host has
@@ -58,12 +68,11 @@ constexpr s64 FrameStoreBytes(s32 maxWidth, s32 maxHeight) {
     return maxWidth * AlignUp<s64>(maxHeight, 32) * 9 / 2;
 }
 
-// Decodes the picture whose headers have been taken. Answers VID_NO_PICTURE after the first field of a frame.
-// Damage in the slices is no error: the macroblocks that it costs stay as they were.
-u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u8* output);
+// Decodes the picture whose headers have been taken. Answers VID_NO_PICTURE after the first field of a frame, and for
+// a picture whose references have not come. What is lost of a frame is replaced, and the record of the output says so.
+u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u32 userValue, VidDecOutput& output);
 
-// False when the slice has ended with the last macroblock of the picture.
-bool Mpeg2DecDecodeSlice(Mpeg2DecHandle& decoder, BitReader reader, u8 startCode);
+void Mpeg2DecDecodeSlice(Mpeg2DecHandle& decoder, BitReader reader, u8 startCode);
 
 // Tells that a slice begins in this line of the frame. The host gets those above while they are still in the cache.
 void Mpeg2DecOutputPicture(Mpeg2DecHandle& decoder, s32 sliceLine);

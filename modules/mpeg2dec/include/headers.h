@@ -55,6 +55,7 @@ struct Headers {
     mpeg::QuantMatrix intraMatrices[2], interMatrices[2];  // of luma, and of the chroma of 4:2:2 and 4:4:4
     PictureHeader picture;
     StreamNotes notes;
+    bool startsAnew;  // what follows is cut off from the pictures before it, if it begins with an I picture
 };
 
 // The data of a call, from start code to start code.
@@ -64,6 +65,7 @@ class Units {
 
     bool AtEnd() const { return next_ == end_; }
     bool At(u8 code) const { return !AtEnd() && Code() == code; }
+    bool AtSequenceEnd() const { return At(kSequenceEnd); }
     bool AtSlice() const { return !AtEnd() && Code() >= kFirstSlice && Code() <= kLastSlice; }
     u8 Code() const { return next_[3]; }
 
@@ -74,8 +76,13 @@ class Units {
         return BitReader(payload, next_ - payload);
     }
 
+    void SkipSlices() {
+        while (AtSlice())
+            Take();
+    }
+
  private:
-    static constexpr u8 kFirstSlice = 0x01, kLastSlice = 0xAF;
+    static constexpr u8 kFirstSlice = 0x01, kLastSlice = 0xAF, kSequenceEnd = 0xB7;
 
     const u8 *next_, *end_;
 };

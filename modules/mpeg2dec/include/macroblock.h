@@ -43,4 +43,7 @@ void Mpeg2DecReconstructMacroblock(Mpeg2DecHandle& decoder, const Macroblock& mb
 // Does that at once for skipped macroblocks of a P picture that lie side by side.
 void Mpeg2DecCopyMacroblocks(const Mpeg2DecHandle& decoder, s32 column, s32 row, s32 count);
 
+// Puts the substitute in the place of the macroblocks that have not come, up to the one before `end`.
+void Mpeg2DecReplaceMacroblocks(Mpeg2DecHandle& decoder, s32 end);
+
 }  // namespace orv::mpeg2dec

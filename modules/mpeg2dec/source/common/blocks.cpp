@@ -44,10 +44,11 @@ struct BlockCoding {
     const u8* scan;
     const u16* matrix;
     s32 scale;
+    bool& damaged;
 };
 
 // Goes on from the entry of the first code, behind an intra block's DC. Ends with mismatch control. A forbidden level
-// or a run that leaves the block ends the block alone; false for a code that is not in the table.
+// or a run that leaves the block damages the block alone; false for a code that is not in the table.
 template <bool kIntra>
 bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const CoefficientEntry* entry, s16* block,
                       u8& usedPlaces) {
@@ -65,13 +66,19 @@ bool ReadCoefficients(BitReader& reader, const BlockCoding& coding, const Coeffi
             if (entry->symbol == Symbol::kNoSuchCode) return false;
             const u32 bits = reader.Held(kEscapeRunBits + kEscapeLevelBits);
             reader.Skip(kEscapeRunBits + kEscapeLevelBits);
-            if ((bits & kEscapeMagnitudeMask) == 0) break;
+            if ((bits & kEscapeMagnitudeMask) == 0) {
+                coding.damaged = true;
+                break;
+            }
             position += static_cast<s32>(bits >> kEscapeLevelBits);
             level = static_cast<s32>(bits << (32 - kEscapeLevelBits)) >> (32 - kEscapeLevelBits);
             negative = level >> 31;
             level = std::abs(level);
         }
-        if (position > 63) break;
+        if (position > 63) {
+            coding.damaged = true;
+            break;
+        }
         const s32 place = coding.scan[position], step = coding.matrix[place] * coding.scale;
         const s32 scaled = kIntra ? level * step >> 4 : (2 * level + 1) * step >> 5;
         const s32 magnitude = std::min(scaled, 2047 - negative);  // saturates to -2048 .. 2047
@@ -119,7 +126,8 @@ bool DecodeBlocks(Mpeg2DecHandle& decoder, BitReader& reader, Macroblock& mb) {
     const mpeg::QuantMatrix* const matrices = kIntra ? headers.intraMatrices : headers.interMatrices;
     const bool chromaMatrices = headers.format.chroma_format != CHROMA_420;
     BlockCoding coding = {kIntra && picture.intra_vlc_format ? kTableOne : kTableZero,
-                          picture.alternate_scan ? kAlternateVertical8x8 : kZigzag8x8, nullptr, mb.quantiserScale};
+                          picture.alternate_scan ? kAlternateVertical8x8 : kZigzag8x8, nullptr, mb.quantiserScale,
+                          decoder.damaged};
     u32 pattern = mb.pattern;
     for (s32 packed = 0; pattern; ++packed) {
         const s32 index = mpeg::TakeCodedBlock(pattern, decoder.layout.blocksPerMacroblock);

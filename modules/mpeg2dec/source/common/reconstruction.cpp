@@ -134,19 +134,30 @@ void AddBlocks(Mpeg2DecHandle& decoder, const Macroblock& mb) {
     }
 }
 
+// To the same place of the current picture.
+void CopyMacroblocks(const Mpeg2DecHandle& decoder, const PictureView& from, s32 column, s32 row, s32 count) {
+    for (s32 plane = 0; plane < 3; ++plane) {
+        const s32 shiftX = plane ? decoder.layout.chromaShiftX : 0,
+                  lines = 16 >> (plane ? decoder.layout.chromaShiftY : 0);
+        const ptrdiff_t stride = from.stride >> shiftX, start = row * lines * stride + (16 * column >> shiftX);
+        CopyPlane(from.planes[plane] + start, stride, decoder.views.current.planes[plane] + start, stride,
+                  16 * count >> shiftX, lines);
+    }
+}
+
 }  // namespace
 
 void Mpeg2DecCopyMacroblocks(const Mpeg2DecHandle& decoder, s32 column, s32 row, s32 count) {
     const PictureHeader& picture = decoder.headers.picture;
     const PictureViews& views = decoder.views;
-    const PictureView& reference = picture.IsFrame() ? views.frames[0] : views.fields[0][picture.Parity()];
-    for (s32 plane = 0; plane < 3; ++plane) {
-        const s32 shiftX = plane ? decoder.layout.chromaShiftX : 0,
-                  lines = 16 >> (plane ? decoder.layout.chromaShiftY : 0);
-        const ptrdiff_t stride = reference.stride >> shiftX, start = row * lines * stride + (16 * column >> shiftX);
-        CopyPlane(reference.planes[plane] + start, stride, views.current.planes[plane] + start, stride,
-                  16 * count >> shiftX, lines);
-    }
+    CopyMacroblocks(decoder, picture.IsFrame() ? views.frames[0] : views.fields[0][picture.Parity()], column, row,
+                    count);
+}
+
+void Mpeg2DecReplaceMacroblocks(Mpeg2DecHandle& decoder, s32 end) {
+    const s32 columns = decoder.layout.width / 16;
+    for (s32& next = decoder.macroblocks; next < end; ++next)
+        CopyMacroblocks(decoder, decoder.views.substitute, next % columns, next / columns, 1);
 }
 
 [[gnu::flatten]] void Mpeg2DecReconstructMacroblock(Mpeg2DecHandle& decoder, const Macroblock& mb) {

@@ -151,7 +151,7 @@ bool Mpeg2DecDecodeMacroblock(Mpeg2DecHandle& decoder, BitReader& reader, Macrob
     return good && (!mb.pattern || Mpeg2DecDecodeBlocks(decoder, reader, mb));
 }
 
-// In a B picture it repeats the directions and vectors of the one before; in an I picture it stays as it was.
+// In a B picture it repeats the directions and vectors of the one before.
 void Mpeg2DecSkippedMacroblock(const PictureHeader& picture, Macroblock& mb) {
     std::fill_n(mb.dcPredictors, 3, 0);
     mb.flags &= MPEG2_MB_FORWARD | MPEG2_MB_BACKWARD;
@@ -192,11 +192,12 @@ bool Finish(Mpeg2DecHandle& decoder, Macroblock& mb) {
     return ++mb.row < decoder.views.current.height / 16;
 }
 
-// False when they reach to the end of the picture.
+// False when they reach to the end of the picture, or when there is nothing that they could be predicted from.
 bool SkipMacroblocks(Mpeg2DecHandle& decoder, s32 count, Macroblock& mb) {
     constexpr s32 kShortestCopiedRun = 3;
     const PictureHeader& picture = decoder.headers.picture;
     Mpeg2DecSkippedMacroblock(picture, mb);
+    if (!mb.flags) return false;
     if (picture.picture_coding_type == PICTURE_P && count >= kShortestCopiedRun &&
         mb.column + count < decoder.layout.width / 16) {
         Mpeg2DecCopyMacroblocks(decoder, mb.column, mb.row, count);
@@ -208,19 +209,30 @@ bool SkipMacroblocks(Mpeg2DecHandle& decoder, s32 count, Macroblock& mb) {
     return true;
 }
 
+// Up to the end of the slice or of the picture; false when the data went wrong before.
+bool DecodeMacroblocks(Mpeg2DecHandle& decoder, BitReader& reader, Macroblock& mb) {
+    constexpr u32 kZerosBehindSlice = 23;  // they begin the next start code
+    while (Mpeg2DecDecodeMacroblock(decoder, reader, mb)) {
+        const s32 increment = Finish(decoder, mb) ? Mpeg2DecGetMBAddressIncrement(reader) : 0;
+        if (increment == 0) return reader.Peek(kZerosBehindSlice) == 0 && !reader.Overrun();
+        if (increment > 1 && !SkipMacroblocks(decoder, increment - 1, mb)) break;
+    }
+    return false;
+}
+
 }  // namespace
 
-[[gnu::flatten]] bool Mpeg2DecDecodeSlice(Mpeg2DecHandle& decoder, BitReader reader, u8 startCode) {
-    const PictureHeader& picture = decoder.headers.picture;
+[[gnu::flatten]] void Mpeg2DecDecodeSlice(Mpeg2DecHandle& decoder, BitReader reader, u8 startCode) {
+    const s32 columns = decoder.layout.width / 16;
     Macroblock mb = {};
-    if (!Mpeg2DecStartOfSlice(decoder, reader, startCode, mb)) return true;
-    Mpeg2DecOutputPicture(decoder, mb.row * (picture.IsFrame() ? 16 : 32));
-    while (Mpeg2DecDecodeMacroblock(decoder, reader, mb)) {
-        if (!Finish(decoder, mb)) return false;
-        const s32 increment = Mpeg2DecGetMBAddressIncrement(reader);
-        if (increment == 0 || (increment > 1 && !SkipMacroblocks(decoder, increment - 1, mb))) break;
-    }
-    return true;
+    const bool starts = Mpeg2DecStartOfSlice(decoder, reader, startCode, mb);
+    const s32 number = mb.row * columns + mb.column;
+    decoder.damaged |= !starts || number != decoder.macroblocks;
+    if (!starts) return;
+    Mpeg2DecReplaceMacroblocks(decoder, number);
+    Mpeg2DecOutputPicture(decoder, mb.row * (decoder.headers.picture.IsFrame() ? 16 : 32));
+    decoder.damaged |= !DecodeMacroblocks(decoder, reader, mb);
+    decoder.macroblocks = std::max(decoder.macroblocks, mb.row * columns + mb.column);
 }
 
 }  // namespace orv::mpeg2dec

@@ -200,7 +200,7 @@ u32 ProcessWith(VideoUnitDecoder& handle, VideoUnitDecHandle& decoder, VidDecInp
     decoded.ptItems = output->ptItems;
     const u32 answer = decoder.codec.Operations().Process(decoder.codec.Handle(), input, &decoded);
     output->u8LastPicture = decoded.u8LastPicture;
-    if (answer) return answer;
+    if (answer && !(direct && decoded.l32NoPicture == kDecFilledPicture)) return answer;
     if (&decoder != handle.standby) DropStandby(handle);
 
     output->l32Width = decoded.l32Width;
@@ -208,7 +208,7 @@ u32 ProcessWith(VideoUnitDecoder& handle, VideoUnitDecHandle& decoder, VidDecInp
     output->l32PictureType = decoded.l32PictureType;
     output->l32ImageType = decoded.l32ImageType;
     output->u32UserValue = decoded.u32UserValue;
-    if (direct) return 0;
+    if (direct) return answer;
     if (const u32 error = decoder.chain.VideoUnitDecReconfigure(decoder.settings, decoded)) return error;
     return input->l32NoPostProc ? 0 : decoder.chain.Process(decoder.settings, decoded.pu8Picture, output->pu8Picture);
 }

@@ -11,7 +11,6 @@ enum StartCode : u8 {
     kUserData = 0xB2,
     kSequenceHeader = 0xB3,
     kExtension = 0xB5,
-    kSequenceEnd = 0xB7,
     kGroupOfPictures = 0xB8
 };
 
@@ -166,6 +165,7 @@ void DecGOPHeader(BitReader& reader, Headers& headers) {
     headers.notes.time_code = reader.Bits(25);
     headers.notes.closed_gop = reader.Flag();
     headers.notes.broken_link = reader.Flag();
+    headers.startsAnew |= headers.notes.broken_link;
 }
 
 // The rest of it serves MPEG-1 and the model of the buffer.
@@ -200,11 +200,12 @@ bool Mpeg2DecExtensionAndUserData(Parser* parseExtension, Units& units, Headers&
 
 u32 Mpeg2DecGetHeaders(Headers& headers, Units& units) {
     while (!units.AtEnd()) {
-        const u8 code = units.Code();
-        if (code == kSequenceEnd) {
+        if (units.AtSequenceEnd()) {
             units.Take();
+            headers.startsAnew = true;
             continue;
         }
+        const u8 code = units.Code();
         const auto parse = code == kSequenceHeader    ? DecSequenceHeader
                            : code == kGroupOfPictures ? DecGOPHeader
                            : code == kPicture         ? Mpeg2DecPictureHeader

@@ -64,33 +64,31 @@ u32 Mpeg2DecOpen(void** handle, const VidDecParam* param, VideoManager* manager)
 }
 
 // Up to the end of the first frame that the data completes.
-u32 DecodeFrame(Mpeg2DecHandle& decoder, Units units, u8* output) {
+u32 DecodeFrame(Mpeg2DecHandle& decoder, Units units, u32 userValue, VidDecOutput& output) {
     constexpr s32 kMostPictures = 3;  // a field that has lost its partner, and a pair
     u32 answer = VID_NO_PICTURE;
     for (s32 i = 0; i < kMostPictures && answer == VID_NO_PICTURE; ++i) {
-        if (const u32 noHeader = Mpeg2DecGetHeaders(decoder.headers, units)) return noHeader;
-        answer = Mpeg2DecDecodePicture(decoder, units, output);
+        answer = Mpeg2DecGetHeaders(decoder.headers, units);
+        if (answer) break;
+        answer = Mpeg2DecDecodePicture(decoder, units, userValue, output);
     }
-    return answer;
+    decoder.headers.startsAnew |= units.AtSequenceEnd();
+    const bool damaged = output.l32NoPicture == kDecFilledPicture;
+    return damaged ? kErrors["ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT"] : answer;
 }
 
 u32 Mpeg2DecProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
     constexpr u32 kNullPointer = kErrors["ERR_VID_MPEG2DEC_PROC_INPUT_POINT"];
     if (!handle || !input || !output) return kNullPointer;
+    Mpeg2DecHandle& decoder = *static_cast<Mpeg2DecHandle*>(handle);
     if (input->u8Flush == 1) {
         output->u8LastPicture = 1;
+        decoder.headers.startsAnew = true;  // a host that seeks goes on with an I picture from elsewhere
         return VID_NO_PICTURE;
     }
     if (!input->pu8Stream) return kNullPointer;
-    output->u32UserValue = input->u32UserValue;
-
-    Mpeg2DecHandle& decoder = *static_cast<Mpeg2DecHandle*>(handle);
     const Units units(input->pu8Stream, input->pu8Stream + std::max(input->l32Length, 0));
-    if (const u32 answer = DecodeFrame(decoder, units, output->pu8Picture)) return answer;
-    output->l32PictureType = static_cast<s32>(decoder.headers.picture.picture_coding_type);
-    output->l32Width = decoder.setUpFormat.horizontal_size;
-    output->l32Height = decoder.setUpFormat.vertical_size;
-    return 0;
+    return DecodeFrame(decoder, units, input->u32UserValue, *output);
 }
 
 u32 Mpeg2DecClose(void* handle) {

@@ -4,12 +4,14 @@
 #include <utility>
 
 #include "common/base/copy_plane.h"
-#include "mpeg2dec/include/decoder.h"
+#include "mpeg2dec/include/macroblock.h"
+#include "runtime/include/codec_module.h"
 
 namespace orv::mpeg2dec {
 namespace {
 
 constexpr u32 kBadSize = kErrors["ERR_VID_MPEG2DEC_INI_WIDTH_HEIGHT"];
+constexpr u8 kGrey = 128;
 
 u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
     constexpr u32 kUnsupported = kErrors["ERR_VID_MPEG2DEC_UNSUPPORT_VOTYPEID"];
@@ -17,7 +19,7 @@ u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
     const SequenceFormat& format = decoder.headers.format;
     const auto fits = [](s32 size, s32 most) { return size > 0 && size <= most && size % 16 == 0; };
     if (!picture.picture_structure) return kUnsupported;
-    if (!fits(format.horizontal_size, decoder.maxWidth) || !fits(format.vertical_size, decoder.maxHeight))
+    if (!fits(format.horizontal_size, decoder.maxWidth) || !fits(format.vertical_size, AlignUp(decoder.maxHeight, 16)))
         return kBadSize;
     if (!decoder.hostRoom.Holds(format.horizontal_size, format.vertical_size)) return kBadSize;
     const bool knownType = picture.picture_coding_type >= PICTURE_I && picture.picture_coding_type <= PICTURE_B;
@@ -38,24 +40,31 @@ u32 Mpeg2DecSetupFrames(Mpeg2DecHandle& decoder) {
     if (3 * frameBytes > FrameStoreBytes(decoder.maxWidth, decoder.maxHeight)) return kBadSize;
 
     u8* next = decoder.frameStore;
-    std::memset(next, 0, static_cast<size_t>(3 * frameBytes));
+    std::memset(next, kGrey, static_cast<size_t>(3 * frameBytes));
     for (PictureView* frame : {&decoder.newer, &decoder.older, &decoder.auxiliary}) {
         *frame = {{next, next + luma, next + luma + chroma}, layout.width, layout.height};
         next += frameBytes;
     }
     decoder.layout = layout;
     decoder.setUpFormat = format;
-    decoder.firstField.reset();
+    decoder.references = 0;
     return 0;
 }
 
 // When one field is lost, the other must not take a field of the next frame for it.
 bool IsSecondField(const Mpeg2DecHandle& decoder) {
-    if (!decoder.firstField) return false;
-    const PictureHeader &first = *decoder.firstField, &picture = decoder.headers.picture;
+    if (!decoder.firstField || decoder.headers.format != decoder.setUpFormat) return false;
+    const PictureHeader &first = decoder.firstField->header, &picture = decoder.headers.picture;
     return !picture.IsFrame() && picture.Parity() != first.Parity() &&
            picture.temporal_reference == first.temporal_reference &&
            (picture.picture_coding_type == PICTURE_B) == (first.picture_coding_type == PICTURE_B);
+}
+
+// The B pictures in front of a closed group need only the I picture that was sent before them.
+bool HasReferences(const Mpeg2DecHandle& decoder) {
+    const u32 type = decoder.headers.picture.picture_coding_type;
+    const s32 needed = type == PICTURE_I ? 0 : type == PICTURE_B && !decoder.headers.notes.closed_gop ? 2 : 1;
+    return decoder.references >= needed;
 }
 
 const PictureView& CurrentFrame(const Mpeg2DecHandle& decoder) {
@@ -72,27 +81,50 @@ PictureView FieldOf(const PictureView& frame, const FrameLayout& layout, s32 par
 void Mpeg2DecRotateFrames(Mpeg2DecHandle& decoder, bool secondField) {
     const PictureHeader& picture = decoder.headers.picture;
     const bool reference = picture.picture_coding_type != PICTURE_B;
-    if (reference && !secondField) std::swap(decoder.newer, decoder.older);
+    if (reference && !secondField) {
+        std::swap(decoder.newer, decoder.older);
+        decoder.references = std::min(decoder.references + 1, 2);
+    }
     PictureViews& views = decoder.views;
-    views.frames[0] = decoder.older;
+    views.frames[0] = reference || decoder.references == 2 ? decoder.older : decoder.newer;
     views.frames[1] = decoder.newer;
     for (s32 parity = 0; parity < 2; ++parity) {
         views.currentFields[parity] = FieldOf(CurrentFrame(decoder), decoder.layout, parity);
-        views.fields[0][parity] = FieldOf(decoder.older, decoder.layout, parity);
-        views.fields[1][parity] = FieldOf(decoder.newer, decoder.layout, parity);
+        for (s32 direction = 0; direction < 2; ++direction)
+            views.fields[direction][parity] = FieldOf(views.frames[direction], decoder.layout, parity);
     }
-    views.current = picture.IsFrame() ? CurrentFrame(decoder) : views.currentFields[picture.Parity()];
+    const s32 parity = picture.Parity(), newest = reference ? 0 : 1;
+    views.current = picture.IsFrame() ? CurrentFrame(decoder) : views.currentFields[parity];
+    views.substitute = picture.IsFrame() ? views.frames[newest] : views.fields[newest][parity];
+    if (!secondField) return;
+    views.substitute = views.currentFields[1 - parity];
     // The latest field of the other parity is then the first of this very frame.
-    if (reference && secondField) views.fields[0][1 - picture.Parity()] = views.currentFields[1 - picture.Parity()];
+    if (reference) views.fields[0][1 - parity] = views.currentFields[1 - parity];
 }
 
-// Slices behind the last macroblock belong to a picture whose header is lost.
+s32 MacroblocksOfPicture(const Mpeg2DecHandle& decoder) {
+    return decoder.layout.width / 16 * (decoder.views.current.height / 16);
+}
+
+// A last row that is not shown need not come.
+s32 ShownMacroblocks(const Mpeg2DecHandle& decoder) {
+    const s32 lines = decoder.setUpFormat.vertical_size / (decoder.headers.picture.IsFrame() ? 1 : 2);
+    return std::min(MacroblocksOfPicture(decoder), decoder.layout.width / 16 * ((lines + 15) / 16));
+}
+
 void Mpeg2DecDecodeSlices(Mpeg2DecHandle& decoder, Units& units) {
-    for (bool more = true; units.AtSlice();) {
+    const s32 all = MacroblocksOfPicture(decoder);
+    decoder.macroblocks = 0;
+    while (units.AtSlice()) {
         const u8 startCode = units.Code();
         const BitReader reader = units.Take();
-        more = more && Mpeg2DecDecodeSlice(decoder, reader, startCode);
+        if (decoder.macroblocks < all)
+            Mpeg2DecDecodeSlice(decoder, reader, startCode);
+        else
+            decoder.damaged = true;  // these belong to a picture whose header is lost
     }
+    decoder.damaged |= decoder.macroblocks < ShownMacroblocks(decoder);
+    Mpeg2DecReplaceMacroblocks(decoder, all);
 }
 
 // Of 4:2:2 chroma every second line is dropped, of 4:4:4 every second column too.
@@ -112,11 +144,52 @@ void Mpeg2DecCopyPicture(Mpeg2DecHandle& decoder, s32 end) {
     end = std::min(end, height);
     const s32 first = std::exchange(decoder.linesOut, end);
     if (!decoder.output || first >= end) return;
-    const auto [y, u, v] = CurrentFrame(decoder).planes;
+    const auto [y, u, v] = decoder.views.currentFields[0].planes;
     const ptrdiff_t luma = ptrdiff_t{width} * height;
     std::memcpy(decoder.output + first * width, y + first * width, static_cast<size_t>((end - first) * width));
     CopyChroma(decoder.layout, u, decoder.output + luma, first / 2, end / 2);
     CopyChroma(decoder.layout, v, decoder.output + luma + luma / 4, first / 2, end / 2);
+}
+
+// The lines of the current frame that the host lacks, and the record.
+void Deliver(Mpeg2DecHandle& decoder, const PictureHeader& picture, u32 userValue, VidDecOutput& output) {
+    Mpeg2DecCopyPicture(decoder, decoder.layout.height);
+    output.l32PictureType = static_cast<s32>(picture.picture_coding_type);
+    output.l32Width = decoder.setUpFormat.horizontal_size;
+    output.l32Height = decoder.setUpFormat.vertical_size;
+    output.u32UserValue = userValue;
+    if (decoder.damaged)
+        output.l32NoPicture = kDecFilledPicture;
+    else if (picture.picture_coding_type == PICTURE_I)
+        output.l32NoPicture = 0;  // a sound picture counts for more than a lost field before it
+}
+
+// Gives up waiting for a second field, and delivers the frame without it.
+void EndLoneField(Mpeg2DecHandle& decoder, VidDecOutput& output) {
+    if (!decoder.firstField) return;
+    const FirstField first = *std::exchange(decoder.firstField, std::nullopt);
+    const s32 parity = first.header.Parity();
+    PictureViews& views = decoder.views;
+    views.current = views.currentFields[1 - parity];
+    views.substitute = views.currentFields[parity];
+    decoder.macroblocks = 0;
+    decoder.damaged = true;
+    Mpeg2DecReplaceMacroblocks(decoder, MacroblocksOfPicture(decoder));
+    if (!decoder.hostRoom.Holds(decoder.layout.width, decoder.setUpFormat.vertical_size)) return;
+    decoder.output = output.pu8Picture;
+    decoder.linesOut = 0;
+    Deliver(decoder, first.header, first.userValue, output);
+}
+
+// Before a frame picture or a first field. Answers VID_NO_PICTURE when its references have not come.
+u32 StartFrame(Mpeg2DecHandle& decoder, VidDecOutput& output) {
+    EndLoneField(decoder, output);
+    if (decoder.headers.format != decoder.setUpFormat)
+        if (const u32 error = Mpeg2DecSetupFrames(decoder)) return error;
+    const bool startsAnew = std::exchange(decoder.headers.startsAnew, false);
+    if (startsAnew && decoder.headers.picture.picture_coding_type == PICTURE_I) decoder.references = 0;
+    decoder.damaged = false;
+    return HasReferences(decoder) ? 0 : VID_NO_PICTURE;
 }
 
 }  // namespace
@@ -129,22 +202,23 @@ void Mpeg2DecOutputPicture(Mpeg2DecHandle& decoder, s32 sliceLine) {
     if (decoder.slicesInOrder) Mpeg2DecCopyPicture(decoder, sliceLine);
 }
 
-u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u8* output) {
+u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u32 userValue, VidDecOutput& output) {
     if (const u32 error = CheckHeaders(decoder)) return error;
-    if (!units.AtSlice()) return VID_NO_PICTURE;
-    if (decoder.headers.format != decoder.setUpFormat)
-        if (const u32 error = Mpeg2DecSetupFrames(decoder)) return error;
-
     const PictureHeader& picture = decoder.headers.picture;
     const bool secondField = IsSecondField(decoder), completesFrame = secondField || picture.IsFrame();
-    decoder.firstField = completesFrame ? std::nullopt : std::optional(picture);
+    if (const u32 refusal = secondField ? 0 : StartFrame(decoder, output)) {
+        units.SkipSlices();
+        return refusal;
+    }
+    decoder.firstField = completesFrame ? std::nullopt : std::optional<FirstField>({picture, userValue});
     Mpeg2DecRotateFrames(decoder, secondField);
-    decoder.output = completesFrame ? output : nullptr;
+    decoder.output = completesFrame ? output.pu8Picture : nullptr;
     decoder.linesOut = 0;
     decoder.slicesInOrder = true;
     Mpeg2DecDecodeSlices(decoder, units);
-    Mpeg2DecCopyPicture(decoder, decoder.layout.height);
-    return completesFrame ? 0 : VID_NO_PICTURE;
+    if (!completesFrame) return VID_NO_PICTURE;
+    Deliver(decoder, picture, userValue, output);
+    return 0;
 }
 
 }  // namespace orv::mpeg2dec
