@@ -621,30 +621,37 @@ typedef struct VidDecOutput {
 
 /* MPEG-4, H.263 and MPEG-2 hold no picture back: each comes out of the call that decodes it, and a flush finds none.
  * At Open l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8. Pictures that SetParam has made too large fail.
+ * After an error, and where a host joins a stream, pictures are sound again from VID_PICTURE_I on: until then they are
+ * predicted from what is there. A picture that is lost as a whole leaves no trace in the stream, so the host has to know
+ * of it.
  *
  * MPEG-4: an input is one I or P VOP, of any size up to 1920x1088, with the headers in front of it. Headers alone are
- * taken, but answered with ERR_VID_MPEG4DEC_BITSTREAM; a layer that is refused, or more than 128 bytes of user data,
- * fails every call until the next good layer header. A VOP that is not coded repeats the last picture as
- * VID_PICTURE_SKIPPED, and the macroblocks of lost video packets stay as they were. Block edges are smoothed where the
- * quantiser is above 10, or above 30 when the low four bits of u32Flags make 3 or more. With VID_DECFLAG_NO_OUTPUT a P
- * VOP answers 0 without writing its picture. Nothing is deinterlaced.
+ * taken, but answered with ERR_VID_MPEG4DEC_BITSTREAM; a layer that is refused fails every call until the next good
+ * layer header, more than 128 bytes of user data only their own. A VOP that is not coded repeats the last picture as
+ * VID_PICTURE_SKIPPED. Lost video packets are no error: their macroblocks stay as they were. Block edges are smoothed
+ * where the quantiser is above 10, or above 30 when the low four bits of u32Flags make 3 or more. With
+ * VID_DECFLAG_NO_OUTPUT a P VOP answers 0 without writing its picture. Nothing is deinterlaced.
  *
  * H.263: I and P pictures up to 1920x1088, baseline or with PLUSPTYPE, and of the optional modes Annex T alone. An
  * input may hold several pictures: the next call goes on behind the l32Length that a good one writes back. 800x608
  * comes out as 800x600. In both formats a damaged picture fails, may be written in part, and is not predicted from.
  *
- * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE.
- * Pictures come in decoding order: a host shows those of the type VID_PICTURE_MPEG2_B at once, and every other
- * when the next I or P picture has come. A picture with damaged slices is delivered without an error; a field whose
- * partner is lost is not delivered, not by a flush either. MPEG-1, scalable streams and sizes that are no multiple of
- * 16 (1080 lines too) are refused. 4:2:2 and 4:4:4 come out as 4:2:0, but need a largest picture of 4/3 and of twice
- * their own area.
+ * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE, and
+ * so do P and B pictures whose references have not come. Pictures come in decoding order: a host shows those of the
+ * type VID_PICTURE_MPEG2_B at once, and every other when the next I or P picture has come. What a picture has lost is
+ * filled from the one before, or from its other field, and the answer is ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT:
+ * in direct mode the host has the picture all the same, with its size and type, and may show it. That a second field is
+ * lost turns out with the next picture, so the last field of a stream may find no partner and no answer. A host that
+ * seeks flushes first: B pictures that need something from before the flush are then passed over. MPEG-1, scalable
+ * streams and sizes that are no multiple of 16 are refused: a stream of 1080 lines has to announce 1088. 4:2:2 and 4:4:4
+ * come out as 4:2:0, but need a largest picture of 4/3 and of twice their own area.
  *
  * H.263 and MPEG-2 read no flags. */
 
 /* JPEG: an input is one baseline file of three components, 4:2:0 or 4:2:2; both come out as 4:2:0. Progressive, grey
  * and 4:4:4 files are refused. The first field of a Motion-JPEG picture answers VID_NO_PICTURE; the second completes
- * it, in direct mode in the same buffer. A damaged picture fails and may be written in part. */
+ * it, in direct mode in the same buffer, and without the first one answers VID_NO_PICTURE too. A damaged picture fails
+ * and may be written in part. */
 
 /* SVAC2: an input is one access unit with start codes, of at most 1 MB (2 MB when the largest picture, rounded up to
  * 128, exceeds 1920 x 1088). Pictures and errors come in decoding order, one a call, with workers some calls late; the

@@ -95,6 +95,12 @@ TEST(Mpeg2Decoder, AFieldWithoutItsPartnerFillsTheFrameAlone) {
 
         EXPECT_EQ("NO_PICTURE", decoder.Decode(field(survivor, 2)));
         EXPECT_EQ("", decoder.Decode(kIntraFrame)) << "a sound picture comes out as one";
+
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(field(TOP_FIELD, 3)));
+        const std::string unmovedField = Slice(0) + Repeat("1 001 01 0 1 1", 2);
+        EXPECT_EQ("", decoder.Decode(Picture(PICTURE_P, BOTTOM_FIELD, 3) + unmovedField));
+        EXPECT_EQ(VID_PICTURE_I, decoder.output.l32PictureType);
+        EXPECT_EQ(135, decoder.Luma(0, 31));
     }
 }
 

@@ -152,15 +152,15 @@ void Mpeg2DecCopyPicture(Mpeg2DecHandle& decoder, s32 end) {
 }
 
 // The lines of the current frame that the host lacks, and the record.
-void Deliver(Mpeg2DecHandle& decoder, const PictureHeader& picture, u32 userValue, VidDecOutput& output) {
+void Deliver(Mpeg2DecHandle& decoder, u32 type, u32 userValue, VidDecOutput& output) {
     Mpeg2DecCopyPicture(decoder, decoder.layout.height);
-    output.l32PictureType = static_cast<s32>(picture.picture_coding_type);
+    output.l32PictureType = static_cast<s32>(type);
     output.l32Width = decoder.setUpFormat.horizontal_size;
     output.l32Height = decoder.setUpFormat.vertical_size;
     output.u32UserValue = userValue;
     if (decoder.damaged)
         output.l32NoPicture = kDecFilledPicture;
-    else if (picture.picture_coding_type == PICTURE_I)
+    else if (type == PICTURE_I)
         output.l32NoPicture = 0;  // a sound picture counts for more than a lost field before it
 }
 
@@ -178,7 +178,7 @@ void EndLoneField(Mpeg2DecHandle& decoder, VidDecOutput& output) {
     if (!decoder.hostRoom.Holds(decoder.layout.width, decoder.setUpFormat.vertical_size)) return;
     decoder.output = output.pu8Picture;
     decoder.linesOut = 0;
-    Deliver(decoder, first.header, first.userValue, output);
+    Deliver(decoder, first.header.picture_coding_type, first.userValue, output);
 }
 
 // Before a frame picture or a first field. Answers VID_NO_PICTURE when its references have not come.
@@ -210,6 +210,8 @@ u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u32 userValue, 
         units.SkipSlices();
         return refusal;
     }
+    // A frame is what its first field is: a P field may complete an I frame.
+    const u32 type = secondField ? decoder.firstField->header.picture_coding_type : picture.picture_coding_type;
     decoder.firstField = completesFrame ? std::nullopt : std::optional<FirstField>({picture, userValue});
     Mpeg2DecRotateFrames(decoder, secondField);
     decoder.output = completesFrame ? output.pu8Picture : nullptr;
@@ -217,7 +219,7 @@ u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u32 userValue, 
     decoder.slicesInOrder = true;
     Mpeg2DecDecodeSlices(decoder, units);
     if (!completesFrame) return VID_NO_PICTURE;
-    Deliver(decoder, picture, userValue, output);
+    Deliver(decoder, type, userValue, output);
     return 0;
 }
 
