@@ -112,6 +112,22 @@ TEST_P(DecoderFrame, PassesOnWhatTheCodecAnswers) {
     Close();
 }
 
+TEST_P(DecoderFrame, TellsOfADamagedPictureOnlyWhereTheHostHasIt) {
+    static const VidDecModeParam kDirect = {VID_DECMODE_DIRECT, 0};
+    for (const VidDecModeParam* mode : {&kDirect, static_cast<const VidDecModeParam*>(nullptr)}) {
+        VidDecParam param = Param(VID_CODEC_H264, 64, 48);
+        param.ptMode = mode;
+        ASSERT_EQ(0u, Open(param));
+        Script().processAnswer = kFakeCodecError;
+        Script().writesInSpite = true;
+        output_ = {};
+        EXPECT_EQ(kFakeCodecError, Decode());
+        EXPECT_EQ(mode ? 64 : 0, output_.l32Width);
+        EXPECT_EQ(mode ? FakeSample(2, 0, 0) : 0, picture_[64 * 48 * 5 / 4]);
+        Close();
+    }
+}
+
 TEST_P(DecoderFrame, FollowsTheSizeOfThePictures) {
     ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 64, 48)));
     struct Case {

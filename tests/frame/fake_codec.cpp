@@ -62,7 +62,8 @@ u32 Code(FakeCodec& codec, VidDecInput* input, VidDecOutput* output) {
     const s32 height = Script().height ? Script().height : codec.height;
     Record().decodedInto = output->pu8Picture;
     output->u8LastPicture = 1;
-    if (Script().processAnswer) return Script().processAnswer;
+    if (Script().processAnswer && !Script().writesInSpite) return Script().processAnswer;
+    if (Script().writesInSpite) output->l32NoPicture = kDecFilledPicture;
     u8* sample = output->pu8Picture;
     for (int plane = 0; plane < 3; ++plane)
         for (int y = 0; y < (plane ? height / 2 : height); ++y)
@@ -73,7 +74,7 @@ u32 Code(FakeCodec& codec, VidDecInput* input, VidDecOutput* output) {
     output->l32PictureType = VID_PICTURE_P;
     output->l32ImageType = Script().imageType;
     output->u32UserValue = input->u32UserValue;
-    return 0;
+    return Script().processAnswer;
 }
 
 // A codec that takes kBytesAPixel / 8 of the picture's area.

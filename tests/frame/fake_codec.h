@@ -11,6 +11,7 @@ namespace orv {
 struct FakeScript {
     uint32_t openAnswer = 0;
     uint32_t processAnswer = 0;
+    bool writesInSpite = false;  // a picture, though the answer is an error
     uint32_t setParamAnswer = 0;
     uint32_t closeAnswer = 0;
     int32_t width = 0;  // of the decoded pictures; 0: the largest that the codec was opened for
