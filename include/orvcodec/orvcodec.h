@@ -619,11 +619,11 @@ typedef struct VidDecOutput {
     uint32_t u32Reserved;
 } VidDecOutput;
 
-/* MPEG-4, H.263 and MPEG-2 hold no picture back: each comes out of the call that decodes it, and a flush finds none.
- * At Open l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8. Pictures that SetParam has made too large fail.
- * After an error, and where a host joins a stream, pictures are sound again from VID_PICTURE_I on: until then they are
- * predicted from what is there. A picture that is lost as a whole leaves no trace in the stream, so the host has to know
- * of it.
+/* MPEG-4, H.263 and MPEG-2 hold no picture back: each comes out of the call that decodes it, and a flush finds none. At
+ * Open l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8. Pictures that SetParam has made too large fail. After
+ * an error, and where a host joins a stream, pictures are sound again from VID_PICTURE_I on, in MPEG-2 but for the B
+ * pictures right behind it; until then they are predicted from what is there. A picture that is lost as a whole is not
+ * noticed: the host has to know of it. A host that seeks flushes first.
  *
  * MPEG-4: an input is one I or P VOP, of any size up to 1920x1088, with the headers in front of it. Headers alone are
  * taken, but answered with ERR_VID_MPEG4DEC_BITSTREAM; a layer that is refused fails every call until the next good
@@ -637,14 +637,13 @@ typedef struct VidDecOutput {
  * comes out as 800x600. In both formats a damaged picture fails, may be written in part, and is not predicted from.
  *
  * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE, and
- * so do P and B pictures whose references have not come. Pictures come in decoding order: a host shows those of the
- * type VID_PICTURE_MPEG2_B at once, and every other when the next I or P picture has come. What a picture has lost is
- * filled from the one before, or from its other field, and the answer is ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT:
- * in direct mode the host has the picture all the same, with its size and type, and may show it. That a second field is
- * lost turns out with the next picture, so the last field of a stream may find no partner and no answer. A host that
- * seeks flushes first: B pictures that need something from before the flush are then passed over. MPEG-1, scalable
- * streams and sizes that are no multiple of 16 are refused: a stream of 1080 lines has to announce 1088. 4:2:2 and 4:4:4
- * come out as 4:2:0, but need a largest picture of 4/3 and of twice their own area.
+ * so do P and B pictures whose references have not come, such as the first B pictures after a seek. Pictures come in
+ * decoding order: a host shows those of the type VID_PICTURE_MPEG2_B at once, and every other when the next I or P
+ * picture has come. What a picture has lost is filled from the last one, or from its other field, and the call answers
+ * ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT. In direct mode the host's buffer then holds the filled picture, and
+ * the record its size and type, so that a host may show it. A lost second field is noticed when the next picture comes,
+ * but not by a flush. MPEG-1, scalable streams and sizes that are no multiple of 16 are refused: streams of 1080 lines
+ * must announce 1088. 4:2:2 and 4:4:4 come out as 4:2:0, but need a largest picture of 4/3 and of twice their own area.
  *
  * H.263 and MPEG-2 read no flags. */
 

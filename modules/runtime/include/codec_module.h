@@ -47,8 +47,8 @@ constexpr u32 VidDecFlags(const VidDecInput& input) {
 // this number, which is more than they can keep, or a sender could hold one call for minutes.
 constexpr s32 kDecMostPicturesOfInput = 128;
 
-// In l32NoPicture, beside an error: a damaged picture has been written all the same, with its holes filled, and the record
-// tells its size and type.
+// In l32NoPicture, beside an error: a damaged picture has been written all the same, with its holes filled, and the
+// record tells its size and type.
 constexpr s32 kDecFilledPicture = 2;
 
 // Each module defines its own; the registries pass over those that are not linked.

@@ -86,6 +86,7 @@ void Mpeg2DecRotateFrames(Mpeg2DecHandle& decoder, bool secondField) {
         decoder.references = std::min(decoder.references + 1, 2);
     }
     PictureViews& views = decoder.views;
+    // Where a B picture has but one reference, that stands in for the other.
     views.frames[0] = reference || decoder.references == 2 ? decoder.older : decoder.newer;
     views.frames[1] = decoder.newer;
     for (s32 parity = 0; parity < 2; ++parity) {
