@@ -240,6 +240,15 @@ TEST(H264EncModule, FixedQpOfKeyPictures) {
     }
 }
 
+TEST(H264EncModule, AKeyPictureThatDoesNotFitIsTriedAgainCoarser) {
+    const Items items({{VID_ITEM_ENC_LARGE_OUTPUT, 1}, {VID_ITEM_ENC_INIT_QP, 0}});
+    VidEncParam record = Record(64, 128, 0x200, items.List());
+    record.tCodec.l32KeyInterval = 5;
+    Recorder recorder(record);
+    EXPECT_NE(recorder.Encode(Scene::kNoise), 0u);
+    EXPECT_EQ(TypesOf(recorder, Scene::kNoise, 12), "IPPPPIPPPPIP");
+}
+
 TEST(H264EncModule, EveryCoderHoldsTheBitrate) {
     constexpr s32 kBitrate = 120000;
     for (const auto& [flags, lower] :

@@ -203,6 +203,13 @@ TEST(H264EncStreams, APictureThatDoesNotFitLeavesNoTrace) {
             EXPECT_EQ(recorder.Encode(Scene::kCard), 0u);
             EXPECT_EQ(recorder.output.l32PictureType, type);
         }
+        // A key picture that fails again and again does not keep the others from coming.
+        for (s32 i = 0; i < 2; ++i)
+            EXPECT_EQ(recorder.Encode(Scene::kNoise, true), c.error);
+        recorder.EncodeMany(Scene::kMoving, 1);
+        EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_P);
+        recorder.EncodeMany(Scene::kMoving, 25);
+        EXPECT_FALSE(recorder.Handle().keyOwed);
         recorder.ExpectDecodes();
     }
 }

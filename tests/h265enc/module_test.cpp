@@ -297,6 +297,10 @@ TEST(H265EncModule, TheStreamGoesOnWithoutAFailedPicture) {
             encoder.EncodeMany(Scene::kMoving, 1);
             EXPECT_EQ(key ? VID_PICTURE_I : VID_PICTURE_P, encoder.output.l32PictureType);
         }
+        // A key picture that fails again and again does not keep the others from coming.
+        for (s32 i = 0; i < 2; ++i)
+            EXPECT_EQ(test.error, NameOf(encoder.Encode(Scene::kNoise, true)));
+        EXPECT_EQ(std::string(25, 'P') + "I", Types(encoder, 26));
         ExpectStockDecoderAgrees(encoder);
     }
 }

@@ -195,6 +195,23 @@ TEST(MpegEncoders, FollowTheBitRateAlsoAfterAChange) {
     }
 }
 
+TEST(MpegEncoders, HoldTheFrameRateWithShortKeyIntervalsAndFrequentSetParam) {
+    for (const EncoderInsides* insides : {&kMpeg4Insides, &kH263Insides}) {
+        for (const auto& [keyInterval, setParam] : {std::pair{1, false}, {2, false}, {100, true}}) {
+            VidEncParam param = Record(*insides, 48, 32);
+            param.tCodec.l32FrameRate = param.tCodec.l32FrameRateMin = 5;
+            param.tCodec.l32KeyInterval = keyInterval;
+            Recorder recorder(*insides, param);
+            for (s32 i = 0; i < 500; ++i) {
+                param.tCodec.l32BitRate = param.tCodec.l32BitRateMin += i % 2;
+                if (setParam) recorder.SetParam(param);
+                recorder.EncodeMany(Scene::kMoving, 1);
+            }
+            EXPECT_NEAR(static_cast<double>(recorder.pictures.size()), 100, 7) << insides->module->name << keyInterval;
+        }
+    }
+}
+
 TEST(MpegEncoders, DropPicturesForTheFrameRateAndTheBitRate) {
     for (const EncoderInsides* insides : {&kMpeg4Insides, &kH263Insides}) {
         SCOPED_TRACE(insides->module->name);

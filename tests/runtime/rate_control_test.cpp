@@ -10,7 +10,8 @@ namespace {
 // Stands in for an encoder whose bits halve every 6 QP.
 class ModelEncoder {
  public:
-    ModelEncoder(s32 lowerBitrate, s32 upperBitrate, s32 lowerFrameRate, s32 upperFrameRate, bool fields = false) {
+    ModelEncoder(s32 lowerBitrate, s32 upperBitrate, s32 lowerFrameRate, s32 upperFrameRate, bool fields = false,
+                 s64 outputLimit = INT32_MAX) {
         VidEncCodecPart codec = {};
         codec.l32BitRateMin = lowerBitrate;
         codec.l32BitRate = upperBitrate;
@@ -19,7 +20,8 @@ class ModelEncoder {
         codec.l32CaptureRate = 25;
         codec.l32QpMax = 51;
         rc.rows = rows_;
-        RateControlChange(rc, codec, {InitalQp(1280, 720, upperFrameRate, upperBitrate), 1280 * 720, fields});
+        RateControlChange(rc, codec,
+                          {InitalQp(1280, 720, upperFrameRate, upperBitrate), 1280 * 720, fields, outputLimit});
     }
 
     // Feeds frames whose rows take so many bits at QP 30.
@@ -34,6 +36,7 @@ class ModelEncoder {
 
     RateControl rc;
     s32 keyInterval = 50;
+    double keyRatio = 4;  // bits of a key picture's row to those of another's
     s64 bits = 0, coded = 0;
 
  private:
@@ -45,7 +48,7 @@ class ModelEncoder {
         s32 qp = rc.pictureQp, last = 0, sum = 0;
         for (s32 row = 0; row < kRows; ++row) {
             qp += RateControlBeforeRow(rc, band, row, last, 50000);
-            sum += last = static_cast<s32>(rowBits * (key ? 4 : 1) * std::exp2((30 - qp) / 6.0));
+            sum += last = static_cast<s32>(rowBits * (key ? keyRatio : 1) * std::exp2((30 - qp) / 6.0));
             RateControlAfterMB(rc, qp);
         }
         RateControlAfterLastRow(rc, kRows - 1, 50000);
@@ -88,6 +91,19 @@ TEST(RateControl, KeyPicturesCloseTogetherDoNotRunAway) {
     }
 }
 
+// Their size at the QP that has sunk in the meantime follows from the last one's.
+TEST(RateControl, KeyPicturesOfAStillSceneKeepWithinTheOutput) {
+    constexpr s32 kBitrate = 4000000, kLimit = 500000;
+    ModelEncoder encoder(kBitrate - 1, kBitrate, 25, 25, false, kLimit);
+    encoder.keyInterval = 100;
+    encoder.keyRatio = 2000;
+    for (s32 i = 0; i < 5; ++i) {
+        encoder.Feed(1, 10);
+        EXPECT_LT(encoder.bits, 8 * kLimit * 3 / 4);
+        encoder.Feed(99, 10);
+    }
+}
+
 TEST(RateControl, CalmScenesGetTheLowerBitrate) {
     ModelEncoder encoder(1000000, 4000000, 25, 25);
     encoder.Feed(100, 300);
@@ -107,19 +123,15 @@ TEST(RateControl, DropsFramesAndFieldPairsAlikeAlsoAfterAFailure) {
     }
 }
 
-TEST(RateControl, ClockAndRowModelOutlastYears) {
-    ModelEncoder encoder(999999, 1000000, 15, 15);
+TEST(RateControl, RowModelOutlastsYears) {
+    ModelEncoder encoder(999999, 1000000, 25, 25);
     encoder.Feed(500, 5000);
     RateControl& rc = encoder.rc;
-    const s64 frames = s64{1} << 32, ticks = frames * (1024000 / 15);
-    rc.clock = {rc.clock.time + ticks, rc.clock.lastCoded + ticks, rc.clock.previousCoded + ticks,
-                rc.clock.codedFrames + frames};
     // The model halves its sum above half the range, and its count above 2^41.
     const s64 factor = std::min(INT64_MAX / 2 / rc.bucket.modelSum, (s64{1} << 41) / rc.bucket.modelCount) + 1;
     rc.bucket.modelSum *= factor;
     rc.bucket.modelCount *= factor;
     encoder.Feed(500, 8000);
-    EXPECT_NEAR(static_cast<double>(encoder.coded), 300, 1);
     EXPECT_NEAR(static_cast<double>(encoder.bits) / 20, 1000000, 100000);
 }
 

@@ -7,10 +7,9 @@
 
 namespace orv {
 
-// A minute's worth: a night of noise that the coarsest quantiser cannot hold must not starve the pictures of the
-// morning.
+// Ten seconds' worth: noise that the coarsest quantiser cannot hold must not starve the pictures that follow it.
 constexpr s64 LargestDebt(s64 bitRate) {
-    return std::min<s64>(60 * bitRate, INT32_MAX);
+    return std::min<s64>(10 * bitRate, INT32_MAX);
 }
 
 }  // namespace orv

@@ -9,8 +9,7 @@ void Pacing::Start(const RateLimits& asked, s32 codedPixels, s32 referencePixels
     const bool fixed = limits.lowerFrameRate == limits.upperFrameRate;
     frameRate = fixed ? asked.upperFrameRate : std::clamp(affordable, asked.lowerFrameRate, asked.upperFrameRate);
     frameRate = std::min(frameRate, inputRate);
-    schedule.Restart(inputRate, frameRate);
-    history.Restart();
+    clock.SetRates(inputRate, frameRate);
 }
 
 LastSecond Pacing::MeasureLastSecond() const {
@@ -25,7 +24,7 @@ LastSecond Pacing::MeasureLastSecond() const {
 
 bool Pacing::ChangeFrameRate(s32 rate) {
     if (rate == frameRate) return false;
-    schedule.Restart(inputRate, rate, rate < frameRate);
+    clock.SetRates(inputRate, rate, 1, rate < frameRate);
     frameRate = rate;
     return true;
 }

@@ -2,8 +2,9 @@
 // limits, as the last second of pictures suggests.
 #pragma once
 
-#include "common/mpegenc/rate_history.h"
 #include "common/mpegenc/rate_limits.h"
+#include "common/rates/frame_clock.h"
+#include "common/rates/picture_history.h"
 
 namespace orv::mpegenc {
 
@@ -15,6 +16,9 @@ struct LastSecond {
     s64 excessPercent;
 };
 
+// Whether no more than one, or none, of the last pictures was coded coarsely tells if bits can be saved.
+constexpr s32 kFineQp = 5;
+
 struct Pacing {
     RateLimits limits;
     s32 inputRate;  // pictures that come in a second
@@ -22,7 +26,7 @@ struct Pacing {
     s32 bitRate;    // now, up to highBitRate
     s32 highBitRate;
     s64 overloadThreshold;  // 100 times the bits of a second at which the frame rate may drop
-    FrameSchedule schedule;
+    FrameClock clock;
     PictureHistory history;
 
     // Begins with what the upper bit rate affords: 2 Mbit/s for `referencePixels` are good for every picture that
@@ -37,10 +41,8 @@ struct Pacing {
     bool ChangeFrameRate(s32 rate);
 
     // Bits are saved while the pictures are fine anyway, and all are spent again as soon as one is not.
-    bool WasCoarse() const { return history.CountCoarse(frameRate) > 0; }
-    bool CanSaveBits() const {
-        return history.Back(0).qp <= PictureHistory::kFineQp && history.CountCoarse(frameRate) <= 1;
-    }
+    bool WasCoarse() const { return history.CountCoarser(frameRate, kFineQp) > 0; }
+    bool CanSaveBits() const { return history.Back(0).qp <= kFineQp && history.CountCoarser(frameRate, kFineQp) <= 1; }
 };
 
 }  // namespace orv::mpegenc

@@ -12,10 +12,12 @@ struct PictureCounter {
     s64 delivered;
     s64 lastKey;
     s32 keyInterval;
+    bool keyOwed;  // the host asked for a key picture, and none has been delivered since
 
     // Whether the next picture is a key picture. If so, the interval counts from it.
     bool ChooseKey(bool forced) {
-        const bool key = forced || (delivered - lastKey) % keyInterval == 0;
+        keyOwed = forced || (keyOwed && delivered == lastKey);
+        const bool key = keyOwed || (delivered - lastKey) % keyInterval == 0;
         if (key) lastKey = delivered;
         return key;
     }

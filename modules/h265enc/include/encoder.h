@@ -145,6 +145,7 @@ struct H265EncHandle {
 
     s64 pictureCount;  // dropped and failed ones do not count
     s64 lastIdr;
+    bool keyOwed;  // until it has been delivered
     s64 pPicturesSinceIdr;
 
     // The picture being coded

@@ -9,7 +9,6 @@ namespace orv::mpeg4enc {
 struct Mp4RcState : mpegenc::Pacing {
     bool ignoreKeySize;  // I pictures stay out of the model
     s32 lowBitRate;
-    bool refused;  // the last picture was too large
 
     s32 qp;
     s32 nextQp;  // not yet within the limits
@@ -24,7 +23,7 @@ struct Mp4RcState : mpegenc::Pacing {
 // The record has passed the module's checks.
 void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 codedPixels);
 // Whether the picture is to be dropped; else rc.qp is its quantiser.
-bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key);
+bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key, bool mayWait);
 void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierPictures);
 // In place of the above when the picture was too large.
 void MP4RateControlRefusePicture(Mp4RcState& rc);

@@ -13,6 +13,8 @@
 #include <atomic>
 
 #include "common/base/types.h"
+#include "common/rates/frame_clock.h"
+#include "common/rates/picture_history.h"
 #include "orvcodec/orvcodec.h"
 #include "runtime/include/os_utility.h"
 
@@ -38,8 +40,9 @@ struct RateControlRow {
 
 struct RateControlSetup {
     s32 initialQp;
-    s64 pixels;   // of the coded frame
-    bool fields;  // every frame is coded as two pictures
+    s64 pixels;                   // of the coded frame
+    bool fields;                  // every frame is coded as two pictures
+    s64 outputLimit = INT32_MAX;  // bytes of a frame
 };
 
 struct RateControlPicture {
@@ -86,21 +89,16 @@ struct RateControl {
     s64 pictureTarget = 0;
     s64 fullness = 0;  // bits spent above bitsPerPicture
     s32 currentQp = 0;
-    bool failed = false;  // the last picture
+    bool failed = false;  // the last picture that was coded
     s64 picturesSinceKey = 0;
     s64 qpSumSinceKey = 0;
+    s32 keyFailures = 0;                 // in a row
+    s32 keyPause = 0;                    // pictures until a key picture is tried again
+    s64 keyLimit = 0;                    // bits that a key picture should not exceed
+    PictureHistory::Entry lastKey = {};  // of which the next one's size is foretold
 
-    // Frame-rate reduction, in 1/1,024,000 s
-    struct Clock {
-        s64 time, lastCoded, previousCoded;
-        s64 codedFrames;
-    } clock = {};
-
-    static constexpr s32 kHistory = 32;
-    struct HistoryEntry {
-        s32 qp, bits;
-    } history[kHistory] = {};
-    s32 historyIndex = 0;
+    FrameClock clock;  // counts frames, so that a pair of fields is dropped or coded as one
+    PictureHistory history;
 
     // The picture being coded
     RateControlPicture picture = {};
@@ -117,6 +115,7 @@ struct RateControl {
         s64 modelSum, modelCount;  // bits * quantiser step / cost, over all rows so far
         s32 smoothedQp;            // times kSmoothedQpUnit
         s32 qpChange;              // within the picture
+        bool overflowTold;
     } bucket = {};
 };
 
@@ -143,5 +142,10 @@ inline void RateControlAfterMB(RateControl& rc, s32 qps) {
 
 void RateControlAfterPicture(RateControl& rc, s32 bits);
 void RateControlAfterFailure(RateControl& rc, s32 failedBands);
+
+// False for a second after a key picture has failed again, at the largest QP: others come out in the meantime.
+inline bool RateControlTriesKeys(const RateControl& rc) {
+    return rc.keyPause == 0;
+}
 
 }  // namespace orv

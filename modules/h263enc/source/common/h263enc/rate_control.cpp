@@ -9,7 +9,6 @@ namespace orv::h263enc {
 namespace {
 
 using mpegenc::LastSecond;
-using mpegenc::PictureHistory;
 using mpegenc::RateLimits;
 
 // The capture rate of a computer's screen, which stands still for long and then changes all at once.
@@ -63,7 +62,7 @@ s32 LoweredFrameRate(const H263EncRateControl& rc, const LastSecond& second) {
     if (rc.captureRate == kScreenRate) {
         if (second.peakPercent >= 80) return 1;
     } else {
-        const s32 large = rc.history.Count(rate, [&rc](const auto& picture) { return picture.bits > rc.averageBits; });
+        const s32 large = rc.history.CountLarger(rate, rc.averageBits);
         if (large < std::min(2, rate - rate / 2) || rc.history.Back(0).qp < rc.limits.maxQp - 1) return rate;
     }
     return second.excessPercent >= 15 || second.peakPercent >= 20 ? rate - 1 : rate;
@@ -89,14 +88,13 @@ void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec,
     limits.lowerFrameRate &= 255;
     limits.upperFrameRate &= 255;
     if (limits == rc.limits && codec.l32CaptureRate == rc.captureRate) return;
-    if (!television) limits.minQp = std::min(PictureHistory::kFineQp, limits.maxQp);
+    if (!television) limits.minQp = std::min(mpegenc::kFineQp, limits.maxQp);
     rc.limits = limits;
     rc.captureRate = codec.l32CaptureRate;
     rc.television = television;
     rc.rows = geometry.MbRows();
 
     rc.inputRate = television ? codec.l32CaptureRate : codec.l32FrameRate;
-    rc.dropsPictures = codec.l32FrameRateMin < rc.inputRate;
     rc.Start(RateLimits::Of(codec), geometry.CodedPixels(), 704 * 576);
 
     const s64 pixelRate = s64{geometry.CodedPixels()} * codec.l32FrameRate;
@@ -107,8 +105,8 @@ void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec,
     rc.pictureTarget = std::max(rc.averageBits, 1);
 }
 
-bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key) {
-    if (rc.dropsPictures && !rc.schedule.Accept(key)) return true;
+bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key, bool mayWait) {
+    if (!rc.clock.Accept(key, mayWait)) return true;
     if (key) {
         rc.nextQp = std::max(rc.nextQp, rc.television ? 6 : 15);
         std::fill_n(rc.complexity, rc.rows, kIntraRowComplexity);
@@ -159,6 +157,7 @@ void H263RateControlAfterPicture(H263EncRateControl& rc, s32 bits, bool key, s64
 void H263RateControlRefusePicture(H263EncRateControl& rc) {
     // Rows with bits to spare have lowered the quantiser; going on from theirs, every picture would be refused.
     rc.nextQp = std::min(std::max(rc.nextQp, rc.pictureQp) + 2, 31);
+    rc.clock.GiveBack();
 }
 
 }  // namespace orv::h263enc

@@ -78,7 +78,8 @@ void H264EncoderOpenInternal(H264EncHandle& encoder, H264EncInstance& inst, cons
 }
 
 void ChangeRateControl(H264EncHandle& encoder, const VidEncCodecPart& codec, s32 qp) {
-    RateControlChange(encoder.rateControl, codec, {qp, encoder.layout.Pixels(), encoder.layout.fields});
+    RateControlChange(encoder.rateControl, codec,
+                      {qp, encoder.layout.Pixels(), encoder.layout.fields, encoder.layout.outputLimit});
 }
 
 void StartRateControl(H264EncHandle& encoder, const VidEncCodecPart& codec) {

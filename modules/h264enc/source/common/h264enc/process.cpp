@@ -257,7 +257,7 @@ u32 CodePicture(H264EncHandle& encoder, const PictureSetup& frame, PictureOutput
 void Commit(H264EncHandle& encoder, const PictureSetup& frame, s32 bytes) {
     std::swap(encoder.recon, encoder.reference);
     encoder.tools = frame.tools;
-    encoder.keyOwed = false;
+    if (frame.key) encoder.keyOwed = false;
     ++encoder.picturesCoded;
     encoder.picturesSinceKey = frame.key ? 1 : encoder.picturesSinceKey + 1;
     encoder.dynamicKeys.bytesCoded += bytes;
@@ -279,10 +279,15 @@ u32 H264EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     if (input->l32ForceKey || GrantsDynamicKey(encoder)) encoder.keyOwed = true;
     encoder.dynamicKeys.requested = false;
 
-    const bool key = encoder.keyOwed || encoder.picturesSinceKey % encoder.keyInterval == 0;
+    const bool keyDue = encoder.keyOwed || encoder.picturesSinceKey % encoder.keyInterval == 0;
+    const bool key = keyDue && (encoder.picturesCoded == 0 || RateControlTriesKeys(encoder.rateControl));
     const PictureSetup frame = FrameSetup(encoder, input->pu8Picture, key);
     PictureOutput stream = {output->pu8Stream, 0, 0, 0};
-    if (const u32 result = CodePicture(encoder, frame, stream)) return result == VID_NO_PICTURE ? 0 : result;
+    if (const u32 result = CodePicture(encoder, frame, stream)) {
+        if (result == VID_NO_PICTURE) return 0;
+        encoder.keyOwed |= key;
+        return result;
+    }
     Commit(encoder, frame, stream.bytes);
     output->l32Bytes = stream.bytes;
     output->l32PictureType = frame.key ? VID_PICTURE_I : VID_PICTURE_P;

@@ -142,7 +142,8 @@ void H265EncRateControlChange(H265EncHandle& encoder, const VidEncCodecPart& cod
     const H265EncConfig& config = encoder.config;
     const s32 qp =
         InitalQp4DynamicKeyFrame(config.codedWidth, config.codedHeight, codec.l32FrameRate, codec.l32BitRate);
-    RateControlChange(encoder.rateControl, codec, {qp, s64{config.codedWidth} * config.codedHeight, config.fields});
+    RateControlChange(encoder.rateControl, codec,
+                      {qp, s64{config.codedWidth} * config.codedHeight, config.fields, config.maxPictureBytes});
 }
 
 // Also takes what a failed Open has left.

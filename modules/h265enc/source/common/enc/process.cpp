@@ -29,7 +29,6 @@ void TakeSource(H265EncHandle& encoder, const u8* picture) {
                                           encoder.config.codedWidth, encoder.config.codedHeight);
 }
 
-// A failed IDR picture leaves lastIdr at the count, so that the next picture is one too.
 void BeginPicture(H265EncHandle& encoder, bool intra, u8* hostBuffer) {
     if (intra) encoder.lastIdr = encoder.pictureCount;
     encoder.pPicturesSinceIdr = intra ? 0 : encoder.pPicturesSinceIdr + 1;
@@ -92,27 +91,33 @@ u32 JoinTiles(H265EncHandle& encoder) {
 u32 H265EncoderProcessInternal(H265EncHandle& encoder, const VidEncInput& input, VidEncOutput& output) {
     const H265EncConfig& config = encoder.config;
     H265EncRateCtrl& rateControl = encoder.rateControl;
-    const bool intra = input.l32ForceKey || (encoder.pictureCount - encoder.lastIdr) % config.keyInterval == 0;
+    if (input.l32ForceKey) encoder.keyOwed = true;
+    const bool keyDue = encoder.keyOwed || (encoder.pictureCount - encoder.lastIdr) % config.keyInterval == 0;
+    const bool intra = keyDue && (encoder.pictureCount == 0 || RateControlTriesKeys(rateControl));
     const RateControlPicture picture = {.key = intra,
                                         .secondField = false,
                                         .picturesCoded = encoder.pictureCount,
                                         .rows = config.ctuRows,
                                         .blocks = config.CtuCount(),
-                                        .mayWait = !input.l32ForceKey};
+                                        .mayWait = !encoder.keyOwed};
     if (RateControlBeforePicture(rateControl, picture)) return 0;
 
     output.l32PictureType = intra ? VID_PICTURE_I : VID_PICTURE_P;
     TakeSource(encoder, input.pu8Picture);
+    const s64 deliveredIdr = encoder.lastIdr;
     BeginPicture(encoder, intra, output.pu8Stream);
     EncodeTiles(encoder, intra ? encoder.functions.EncodeISliceFunc : encoder.functions.EncodePSliceFunc);
     if (const u32 error = JoinTiles(encoder)) {
         const auto failed = std::ranges::count_if(Contexts(encoder), [](const auto& tile) { return tile.result != 0; });
         RateControlAfterFailure(rateControl, static_cast<s32>(failed));
+        encoder.lastIdr = deliveredIdr;
+        encoder.keyOwed |= intra;
         return error;
     }
 
     output.l32Bytes = static_cast<s32>(encoder.contexts[0].stream.outputBytes);
     ++encoder.pictureCount;
+    if (intra) encoder.keyOwed = false;
     std::swap(encoder.reconstruction, encoder.reference);
     AdaptLevelThreshold(encoder.contexts[0], 8 * output.l32Bytes, rateControl.pictureTarget);
     RateControlAfterPicture(rateControl, 8 * output.l32Bytes);

@@ -96,7 +96,6 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
     const s64 pixelRate = s64{codedPixels} * rc.frameRate;
     const bool ample = (s64{limits.upperBitRate} * 100 + pixelRate / 2) / pixelRate >= 19;  // 0.19 bits a pixel
     SetBitRates(rc, ample);
-    rc.refused = false;
 
     rc.nextQp = ample ? 8 : 15;
     rc.modelPeriod = kAveragePeriod;
@@ -106,13 +105,8 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
     std::fill(std::begin(rc.carries), std::end(rc.carries), 0.0f);
 }
 
-bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key) {
-    const bool refused = rc.refused;
-    rc.refused = false;
-    if (rc.frameRate < rc.inputRate) {
-        if (refused) rc.schedule.GiveBack();
-        if (!rc.schedule.Accept(key)) return true;
-    }
+bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key, bool mayWait) {
+    if (!rc.clock.Accept(key, mayWait)) return true;
     if (key) rc.nextQp = std::max(rc.nextQp, kFinestKeyQp);
     rc.qp = std::clamp(rc.nextQp, rc.limits.minQp, rc.limits.maxQp);
     return false;
@@ -130,7 +124,7 @@ void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierP
 
 void MP4RateControlRefusePicture(Mp4RcState& rc) {
     rc.nextQp = std::min(rc.qp + 3, 31);
-    rc.refused = true;
+    rc.clock.GiveBack();
 }
 
 }  // namespace orv::mpeg4enc

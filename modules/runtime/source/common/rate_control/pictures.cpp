@@ -1,6 +1,7 @@
 // Rate control before and after a picture.
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "common/base/bit_debt.h"
 #include "runtime/source/common/rate_control/rate_model.h"
@@ -8,7 +9,6 @@
 namespace orv {
 namespace {
 
-constexpr s32 kClockRate = 1024000;
 constexpr s32 kPUpperOffset = 12;
 constexpr s32 kNeutralWeight = 1024;
 
@@ -19,32 +19,23 @@ s64 AddDebt(const RateControl& rc, s64 fullness, s64 bits) {
     return Clip3<s64>(0, LargestDebt(rc.upperBitrate), fullness + bits - rc.bitsPerPicture);
 }
 
-// The clock counts frames, so that a pair of fields is dropped or coded as one.
-bool DropsFrame(RateControl& rc, const RateControlPicture& picture) {
-    const s32 captured = rc.captureRate * rc.picturesPerFrame;
-    if (rc.frameRate >= captured) return false;
-    RateControl::Clock& clock = rc.clock;
-    clock.time += kClockRate / captured * rc.picturesPerFrame;
-    if (rc.failed) {
-        --clock.codedFrames;
-        clock.lastCoded = clock.previousCoded;
-    }
-    const s64 interval = kClockRate / rc.frameRate * rc.picturesPerFrame;
-    const bool due = clock.time - clock.lastCoded >= interval || clock.time >= interval * clock.codedFrames;
-    // Key pictures come before their time; those of a short interval would add up to a multiple of the frame rate.
-    const bool secondAhead = interval * clock.codedFrames - clock.time > kClockRate;
-    if (!due && (!picture.key || (picture.mayWait && secondAhead))) return true;
-    clock.previousCoded = clock.lastCoded;
-    clock.lastCoded = clock.time;
-    ++clock.codedFrames;
-    return false;
-}
-
 // Key pictures are finer than the others, but only while the bucket can pay for it: close together they would otherwise
 // drive each other down to the least QP.
 s32 AverageModeKeyQp(const RateControl& rc, s32 qp) {
     if (BucketNearlyFull(rc)) return std::max(qp, rc.currentQp) + 1;
     return rc.picturesSinceKey > 1 ? qp - 3 : qp - BucketNearlyEmpty(rc);
+}
+
+// Foretold from the last key picture, whose bits double within 5 QP. While nothing moves the QP sinks, and the next key
+// picture would not fit, or would take many times what the bucket holds.
+s32 FinestKeyQp(const RateControl& rc) {
+    const s64 wanted = rc.mode == RateMode::kAverage ? std::min(rc.keyLimit, 2 * rc.bucket.size) : rc.keyLimit;
+    auto [qp, bits] = rc.lastKey;
+    for (s64 size = bits; size > rc.keyLimit; size -= size / 9)
+        ++qp;
+    for (s64 size = bits + bits / 7; size <= wanted && qp > rc.minQp; size += size / 7)
+        --qp;
+    return qp;
 }
 
 // Follows the pictures since the last key picture; also sets how far the rows may go above it.
@@ -61,7 +52,8 @@ s32 KeyPictureQp(RateControl& rc) {
     else
         qp = std::max(qp, rc.keyQpFloor);
     if (rc.mode == RateMode::kAverage) qp = AverageModeKeyQp(rc, qp);
-    return rc.fixedKeyQp >= 0 ? rc.fixedKeyQp : qp;
+    if (rc.fixedKeyQp >= 0 && !rc.failed) qp = rc.fixedKeyQp;
+    return std::max(qp, FinestKeyQp(rc));
 }
 
 void ChoosePictureQp(RateControl& rc) {
@@ -100,11 +92,6 @@ void ForgetMeasuredRows(RateControl& rc) {
         rc.rows[row].measured = false;
 }
 
-// Entry 0 is the oldest picture of the last second. Above 32 pictures a second some are seen twice.
-const RateControl::HistoryEntry& WindowEntry(const RateControl& rc, s32 index) {
-    return rc.history[(rc.historyIndex - rc.frameRate + 1 + index) & (RateControl::kHistory - 1)];
-}
-
 void SetTargetBitrate(RateControl& rc, s32 bitrate) {
     rc.targetBitrate = bitrate;
     rc.bitsPerPicture = std::max(bitrate / rc.frameRate, 1);
@@ -116,54 +103,33 @@ void ModifyTargetBitrate(RateControl& rc) {
         rc.targetBitrate = rc.upperBitrate;
         return;
     }
-    s32 busy = 0;
-    for (s32 i = 0; i < rc.frameRate; ++i)
-        busy += WindowEntry(rc, i).qp > rc.busyQp;
+    const s32 busy = rc.history.CountCoarser(rc.frameRate, rc.busyQp);
     if (rc.targetBitrate < rc.upperBitrate && busy > 0) SetTargetBitrate(rc, rc.upperBitrate);
-    if (rc.lowerBitrate < rc.targetBitrate && busy <= 1 && rc.history[rc.historyIndex].qp < rc.busyQp)
+    if (rc.lowerBitrate < rc.targetBitrate && busy <= 1 && rc.history.Back(0).qp < rc.busyQp)
         SetTargetBitrate(rc, std::max(rc.targetBitrate - (rc.upperBitrate - rc.lowerBitrate) / 16, rc.lowerBitrate));
-}
-
-struct WindowStatistics {
-    s64 bits = 0, largest = 0;
-    s32 overTarget = 0;
-    s32 coarseOlder = 0, coarseNewer = 0;  // pictures near the largest QP; a middle one counts in both halves
-};
-
-WindowStatistics MeasureWindow(const RateControl& rc) {
-    WindowStatistics window;
-    for (s32 i = 0; i < rc.frameRate; ++i) {
-        const RateControl::HistoryEntry& entry = WindowEntry(rc, i);
-        window.bits += entry.bits;
-        window.largest = std::max<s64>(window.largest, entry.bits);
-        window.overTarget += entry.bits > rc.bitsPerPicture;
-        const bool coarse = entry.qp > rc.maxQp - 3;
-        window.coarseOlder += coarse && i < (rc.frameRate + 1) / 2;
-        window.coarseNewer += coarse && i >= rc.frameRate / 2;
-    }
-    return window;
 }
 
 // One picture a second fewer when the largest QP does not hold the bitrate, one more when bits are left.
 void RcModifyFrameRate(RateControl& rc) {
-    const WindowStatistics window = MeasureWindow(rc);
-    const RateControl::HistoryEntry& current = rc.history[rc.historyIndex];
     const s32 old = rc.frameRate;
+    const PictureHistory::Summary second = rc.history.Summarise(old, rc.maxQp - 3);
+    const PictureHistory::Entry current = rc.history.Back(0);
     s32 rate = old;
-    const bool overspent = window.bits * 100 > rc.windowLimit && window.overTarget >= std::min((old + 1) / 2, 2);
+    const bool overspent = second.bits * 100 > rc.windowLimit &&
+                           rc.history.CountLarger(old, rc.bitsPerPicture) >= std::min((old + 1) / 2, 2);
     if (overspent && old > rc.lowerFrameRate && current.qp == rc.maxQp) {
-        const s64 largestPercent = window.largest * 100 / rc.targetBitrate;
-        const s64 windowExcess = (window.bits - rc.targetBitrate) * 100 / rc.targetBitrate;
+        const s64 largestPercent = second.largest * 100 / rc.targetBitrate;
+        const s64 secondExcess = (second.bits - rc.targetBitrate) * 100 / rc.targetBitrate;
         const s64 pictureExcess = (s64{current.bits} - rc.bitsPerPicture) * 100 / rc.bitsPerPicture;
-        if ((largestPercent >= 20 || windowExcess >= 20) && pictureExcess > 40) rate = old - 1;
+        if ((largestPercent >= 20 || secondExcess >= 20) && pictureExcess > 40) rate = old - 1;
     }
     // More than the camera delivers would only shrink the pictures' share of the bitrate.
     const s32 highest = std::min(rc.upperFrameRate, rc.captureRate * rc.picturesPerFrame);
-    if (window.coarseNewer <= window.coarseOlder && old < highest && window.bits < rc.targetBitrate) rate = old + 1;
+    if (!second.gettingCoarser && old < highest && second.bits < rc.targetBitrate) rate = old + 1;
     if (rate == old) return;
     rc.frameRate = rate;
     SetTargetBitrate(rc, rc.targetBitrate);
-    rc.clock = {.time = 0, .lastCoded = 0, .previousCoded = 0, .codedFrames = rate < old};
+    rc.clock.SetRates(rc.captureRate * rc.picturesPerFrame, rate, rc.picturesPerFrame, rate < old);
 }
 
 // As many steps as the picture missed its target by times, up to 3; below twice, one or none.
@@ -200,7 +166,7 @@ void UpdateBucket(RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
     bucket.fullness = AddDebt(rc, bucket.fullness, bits);
     ForgetMeasuredRows(rc);
     bucket.pictureTarget = std::max(rc.pictureTarget, EstimatePictureBits(rc, rc.currentQp));
-    if (bucket.fullness > bucket.size)
+    if (bucket.fullness > bucket.size && !std::exchange(bucket.overflowTold, true))
         std::printf("frame %d buffer overflow, buffer = %d\n", static_cast<s32>(rc.picture.picturesCoded),
                     static_cast<s32>(bucket.fullness));
 }
@@ -209,11 +175,9 @@ void UpdateBucket(RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
 
 bool RateControlBeforePicture(RateControl& rc, const RateControlPicture& picture) {
     rc.qpSum = 0;
-    if (!picture.secondField && DropsFrame(rc, picture)) {
-        rc.failed = false;
-        return true;
-    }
+    if (!picture.secondField && !rc.clock.Accept(picture.key, picture.mayWait)) return true;
     rc.picture = picture;
+    rc.keyPause = std::max(rc.keyPause - 1, 0);
     ChoosePictureQp(rc);
     PlanRows(rc);
     return false;
@@ -222,9 +186,13 @@ bool RateControlBeforePicture(RateControl& rc, const RateControlPicture& picture
 void RateControlAfterPicture(RateControl& rc, s32 bits) {
     const bool key = rc.picture.key;
     if (rc.picturesPerFrame == 1) ++rc.picture.picturesCoded;  // a pair of fields counts when it has been delivered
-    if (key) rc.picturesSinceKey = 0;
     const s32 averageQp = rc.qpSum / rc.picture.blocks;
-    rc.history[rc.historyIndex] = {averageQp, bits};
+    if (key) {
+        rc.picturesSinceKey = 0;
+        rc.lastKey = {rc.pictureQp, bits};
+    }
+    if (!key || rc.picturesPerFrame == 1) rc.keyFailures = 0;
+    rc.history.Add(averageQp, bits);
     if (rc.frameRate <= rc.picture.picturesCoded) {
         if (rc.mode == RateMode::kVariable) ModifyTargetBitrate(rc);
         if (rc.lowerFrameRate != rc.upperFrameRate) RcModifyFrameRate(rc);
@@ -240,12 +208,16 @@ void RateControlAfterPicture(RateControl& rc, s32 bits) {
         UpdateBucket(rc, bits, averageQp, wanted);
     else
         rc.currentQp = wanted;
-    rc.historyIndex = (rc.historyIndex + 1) % RateControl::kHistory;
     rc.failed = false;
 }
 
 void RateControlAfterFailure(RateControl& rc, s32 failedBands) {
+    if (rc.picture.key || (rc.picture.secondField && rc.picturesSinceKey == 1)) {
+        rc.lastKey = {rc.pictureQp, static_cast<s32>(std::min<s64>(2 * rc.keyLimit, INT32_MAX))};
+        if (++rc.keyFailures > 1 && rc.pictureQp == rc.maxQp) rc.keyPause = rc.frameRate;
+    }
     rc.failed = true;
+    rc.clock.GiveBack();
     constexpr s32 kDoubleStep = 6;  // of the quantiser
     rc.currentQp += (2 + failedBands) * kDoubleStep;
     ForgetMeasuredRows(rc);

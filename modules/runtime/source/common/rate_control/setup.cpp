@@ -61,7 +61,6 @@ s32 InitalQp4DynamicKeyFrame(s32 width, s32 height, s32 frameRate, s32 bitrate) 
 
 void RateControlChange(RateControl& rc, const VidEncCodecPart& codec, const RateControlSetup& setup) {
     if (HasRatesOf(rc, codec)) return;
-    const s32 oldCaptureRate = rc.captureRate, oldFrameRate = rc.frameRate;
     rc.picturesPerFrame = setup.fields ? 2 : 1;
     const s64 pixels = setup.pixels / rc.picturesPerFrame;
     rc.captureRate = codec.l32CaptureRate;
@@ -72,13 +71,13 @@ void RateControlChange(RateControl& rc, const VidEncCodecPart& codec, const Rate
     rc.minQp = codec.l32QpMin;
     rc.maxQp = codec.l32QpMax;
     rc.initialQp = setup.initialQp;
+    rc.keyLimit = 8 * setup.outputLimit / 2;  // the scene may have changed since the last one
     if (rc.currentQp == 0) rc.currentQp = setup.initialQp;
 
     rc.frameRate = StartingFrameRate(rc, pixels);
     ChooseMode(rc);
     rc.pictureTarget = rc.bitsPerPicture = std::max(rc.upperBitrate / rc.frameRate, 1);
-    if (rc.captureRate != oldCaptureRate || rc.frameRate != oldFrameRate) rc.clock = {};
-    rc.historyIndex = 0;
+    rc.clock.SetRates(rc.captureRate * rc.picturesPerFrame, rc.frameRate, rc.picturesPerFrame);
     rc.picturesSinceKey = 0;
     rc.qpSumSinceKey = Clip3(rc.minQp, rc.maxQp, rc.currentQp);  // in the place of the last key picture's
     rc.failed = false;
