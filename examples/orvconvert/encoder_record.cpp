@@ -44,8 +44,9 @@ void EncoderRecord::SetRates(const EncoderLimits& limits, const Options& options
     codec.l32FrameRate = codec.l32FrameRateMin = codec.l32CaptureRate = toldRate;
     codec.l32BitRate = codec.l32BitRateMin =
         static_cast<int32_t>(std::clamp(bitsPerPicture * toldRate, kLeastBitRate, kMostBitRate));
-    // Finer quantisers than these spend bits on nothing that can be seen.
-    const int finestQp = limits.maxQp == 51 ? 10 : 2;
+    // Finer quantisers than these spend bits on nothing that can be seen, and after a black scene on a picture that
+    // takes those of the next seconds.
+    const int finestQp = limits.maxQp == 51 ? 20 : 3;
     codec.l32QpMin = options.qp ? options.qp : finestQp;
     codec.l32QpMax = options.qp ? options.qp : limits.maxQp;
 }

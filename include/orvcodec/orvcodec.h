@@ -361,7 +361,8 @@ typedef struct VidEncCodecPart {
     int32_t l32BitRate; /* equal limits ask for a constant bit rate */
     int32_t l32BitRateMin;
     int32_t l32QpMax;
-    int32_t l32QpMin;
+    int32_t l32QpMin; /* during a black or still scene the quantiser sinks to it, and the first new picture is enormous;
+                       * from about 20 on (H.264, H.265) or 3 it is not */
     int32_t l32KeyInterval;
     int32_t l32ToolFlags; /* JPEG: quality, 1 to 100 */
     int32_t l32CaptureRate;
@@ -416,9 +417,10 @@ typedef struct VidEncOutput {
  *
  * Record: up to 4080 rows; QP 0 to 51; bit rates above 1000, frame rates 1 to 30, capture rate 1 to 60. Pictures above
  * the frame rate are dropped (VID_PICTURE_NONE, no bytes). A lower bit rate of the upper one less 1 asks for an average
- * rate, any other lower one for a variable rate. Bits spent above the rate are saved later, up to a minute's worth.
+ * rate, any other lower one for a variable rate. Bits spent above the rate are saved later, up to eight seconds' worth.
  * Bits left over are not spent later, and key pictures start at QP 24 or above: key intervals of 2 to 10 stay up to a
- * quarter below a constant rate.
+ * quarter below a constant rate. An average rate that is overspent by more than a second's worth is told on standard
+ * output, once for an instance. H.265 deals with its rates in the same way.
  *
  * l32ToolFlags: 0        0x800 up to 792 macroblocks, else 0x200
  *               0x100    Baseline, quickest search, no intra refresh
@@ -441,11 +443,11 @@ typedef struct VidEncOutput {
  * times as large. BS_SIZE, 4096 to 2000000, bounds a slice, which ends as soon as it is within 2048 bytes of that.
  * ERROR_RESILIENCE and INTRA_REFRESH count only outside a list; the first also keeps intra from predicting from inter,
  * from the next key picture on. MD5_SEI adds 48 bytes to each picture. DYNAMIC_KEY adds key pictures when motion has
- * ended. INIT_QP is the QP of key pictures.
+ * ended, and charges no key picture to the rate. INIT_QP is the QP of key pictures, unless they would not fit.
  *
  * The stream buffer has the first of these sizes, with VID_ITEM_ENC_LARGE_OUTPUT 1 the second. A picture that does not
- * fit fails without bytes; the stream goes on as if it had not been there, and a key picture that failed is made up
- * for. */
+ * fit fails without bytes; the stream goes on as if it had not been there. A key picture that failed is tried again at
+ * once with a larger QP, but only once a second when the largest does not make it fit either. */
 #define VID_H264_MAX_BYTES(width, height) ((width) > 720 || (height) > 576 ? 1024000 : 512000)
 #define VID_H264_LARGE_MAX_BYTES(width, height) ((((int64_t)(width) + 15) / 16) * (((int64_t)(height) + 15) / 16) * 384)
 
@@ -463,8 +465,8 @@ typedef struct VidEncOutput {
 /* MPEG-4, H.263 and MPEG-2 code I and P pictures with quantisers from 1 to 31 and write no more than these bytes. A
  * picture that needs more is refused with an error and 0 bytes; the stream stays whole, and the next picture gets a
  * coarser quantiser if the limits allow it. SetParam leaves the rates alone when the upper bit rate is 0. Bits spent
- * above the bit rate are paid back, up to a minute's worth, by H.263 and MPEG-2 also across SetParam; bits that were
- * saved are not spent later, so a scene with quiet spells stays below the rate.
+ * above the bit rate are paid back, up to eight seconds' worth, by H.263 and MPEG-2 also across SetParam; bits that
+ * were saved are not spent later, so a scene with quiet spells stays below the rate.
  *
  * MPEG-4: sizes up to 4080, frame rates up to 30, capture rates up to 31, bit rates above 1000. Tool flags 0x100: whole
  * samples; 0x200: half samples; 0x400: also four vectors; 0x800: these in half samples too; 0: by the picture's size.
@@ -472,8 +474,9 @@ typedef struct VidEncOutput {
  * H.263: sizes up to 2048x1152, announced rounded up to a multiple of 4, or to the standard format with the same
  * macroblocks. Tool flags 0x100: whole samples; 0: half samples. A capture rate other than 25 or 30 sets the least
  * quantiser to 5 and aims 20 to 40 % below the bit rate.
- * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate. With a lower bit
- * rate below the upper one they aim 10 to 15 % below the upper, and sink to the lower while the quantiser is 5 or less.
+ * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate, but H.263 only at capture
+ * rates of 25 and 30: at others it takes the calls to come at the upper frame rate. With a lower bit rate below the
+ * upper one they aim 10 to 15 % below the upper, and sink to the lower while the quantiser is 5 or less.
  * MPEG-2: multiples of 16 up to 4080, of which Open refuses those where even flat grey takes too many bytes: from some
  * 33,000 macroblocks on (3840x2160 has 32,400). Detailed scenes need a size well below that. It aims at 90 % of the
  * upper bit rate, for 30 pictures a second at that capture rate and else for 25, which the stream also tells, and

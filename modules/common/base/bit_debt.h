@@ -7,9 +7,10 @@
 
 namespace orv {
 
-// Ten seconds' worth: noise that the coarsest quantiser cannot hold must not starve the pictures that follow it.
+// Eight seconds' worth, which take some ten to pay back: noise that the coarsest quantiser cannot hold must not starve
+// the pictures that follow it for longer.
 constexpr s64 LargestDebt(s64 bitRate) {
-    return std::min<s64>(10 * bitRate, INT32_MAX);
+    return std::min<s64>(8 * bitRate, INT32_MAX);
 }
 
 }  // namespace orv
