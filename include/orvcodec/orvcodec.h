@@ -473,10 +473,10 @@ typedef struct VidEncOutput {
  * Pictures up to 16 samples wide predict their vectors as the standard says; a widespread decoder does not.
  * H.263: sizes up to 2048x1152, announced rounded up to a multiple of 4, or to the standard format with the same
  * macroblocks. Tool flags 0x100: whole samples; 0: half samples. A capture rate other than 25 or 30 sets the least
- * quantiser to 5 and aims 20 to 40 % below the bit rate.
- * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate, but H.263 only at capture
- * rates of 25 and 30: at others it takes the calls to come at the upper frame rate. With a lower bit rate below the
- * upper one they aim 10 to 15 % below the upper, and sink to the lower while the quantiser is 5 or less.
+ * quantiser to 5 and aims 20 to 40 % below the bit rate; the calls are taken to come at the upper frame rate then, and
+ * no picture is dropped to get there.
+ * Both drop pictures (VID_PICTURE_NONE) to get from the capture rate down to the frame rate. With a lower bit
+ * rate below the upper one they aim 10 to 15 % below the upper, and sink to the lower while the quantiser is 5 or less.
  * MPEG-2: multiples of 16 up to 4080, of which Open refuses those where even flat grey takes too many bytes: from some
  * 33,000 macroblocks on (3840x2160 has 32,400). Detailed scenes need a size well below that. It aims at 90 % of the
  * upper bit rate, for 30 pictures a second at that capture rate and else for 25, which the stream also tells, and
