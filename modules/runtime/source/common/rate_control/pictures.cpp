@@ -26,8 +26,8 @@ s32 AverageModeKeyQp(const RateControl& rc, s32 qp) {
     return rc.picturesSinceKey > 1 ? qp - 3 : qp - BucketNearlyEmpty(rc);
 }
 
-// Foretold from the last key picture, whose bits double within 5 QP. While nothing moves the QP sinks, and the next key
-// picture would not fit, or would take many times what the bucket holds.
+// By what the last key picture took: a QP less adds a seventh at most, one more saves a ninth at least. While nothing
+// moves the QP sinks, and the next key picture would not fit, or would take many times what the bucket holds.
 s32 FinestKeyQp(const RateControl& rc) {
     const s64 wanted = rc.mode == RateMode::kAverage ? std::min(rc.keyLimit, 2 * rc.bucket.size) : rc.keyLimit;
     auto [qp, bits] = rc.lastKey;
