@@ -8,7 +8,8 @@ namespace orv {
 class FrameClock {
  public:
     // Goes on as it is while the rates stay. After a lowered rate one picture can count as coded already, so that the
-    // next does not come early. Rates of fields are told as such, since half a frame a second is one of them.
+    // next does not come early. Where a frame is two pictures, the rates count these, and Accept is still called for
+    // frames.
     void SetRates(s32 captureRate, s32 codingRate, s32 picturesPerFrame = 1, s32 coded = 0) {
         const s32 capturePeriod = kTicksPerSecond / captureRate * picturesPerFrame;
         const s32 codingPeriod = kTicksPerSecond / codingRate * picturesPerFrame;
