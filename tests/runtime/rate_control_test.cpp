@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace orv {
@@ -102,6 +103,13 @@ TEST(RateControl, KeyPicturesOfAStillSceneKeepWithinTheOutput) {
         EXPECT_LT(encoder.bits, 8 * kLimit * 3 / 4);
         encoder.Feed(99, 10);
     }
+}
+
+TEST(RateControl, AnOverdrawnBucketIsToldOnce) {
+    ModelEncoder encoder(99999, 100000, 25, 25);
+    testing::internal::CaptureStdout();
+    encoder.Feed(100, 100000);
+    EXPECT_EQ(std::ranges::count(testing::internal::GetCapturedStdout(), '\n'), 1);
 }
 
 TEST(RateControl, CalmScenesGetTheLowerBitrate) {
