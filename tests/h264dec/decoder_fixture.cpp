@@ -32,6 +32,7 @@ u32 H264Decoder::Process() {
         pictures.push_back({output.l32Width, output.l32Height, Bytes(buffer_.begin(), buffer_.begin() + size), output});
     }
     if (result > VID_NO_PICTURE) errors.push_back(result);
+    if (result != VID_NO_PICTURE) answers.push_back(result == 0 ? buffer_[0] : result);
     return result;
 }
 

@@ -38,6 +38,7 @@ class H264Decoder {
     VidDecOutput output = {};
     std::vector<DecodedPicture> pictures;
     std::vector<u32> errors;
+    std::vector<u32> answers;  // both in their order: the first sample of a picture, or an error
 
  private:
     u32 Process();

@@ -130,7 +130,7 @@ TEST(H264Module, InputsWithoutAPicture) {
     EXPECT_EQ(kErrors["ERR_VID_H264DEC_SLICE_PPS_VALID"], decoder.Decode(frame));
 }
 
-TEST(H264Module, RefusesPicturesAfterAnErrorUpToTheNextIdr) {
+TEST(H264Module, RefusesPicturesAfterAnErrorUpToTheNextKeyPicture) {
     const StreamParams params = {.profile = 66};
     H264Decoder decoder(32, 64);
     const Bytes sets = WriteParamSets(params);
@@ -138,10 +138,10 @@ TEST(H264Module, RefusesPicturesAfterAnErrorUpToTheNextIdr) {
     const Bytes lostReference = WritePicture(params, {.type = 'P', .level = 1, .frameNum = 1, .poc = 2});
     const u32 error = decoder.Decode(lostReference);
     EXPECT_GT(error, VID_NO_PICTURE);
-    EXPECT_EQ(error, decoder.Decode(Frame(params, 20, 2)));
-    EXPECT_EQ(0u, decoder.Decode(Frame(params, 30, 0)));
-    EXPECT_EQ(0u, decoder.Decode(Frame(params, 0, 1, 'P')));
-    EXPECT_EQ(3u, decoder.pictures.size());
+    EXPECT_EQ(error, decoder.Decode(Frame(params, 0, 2, 'P')));
+    EXPECT_EQ(0u, decoder.Decode(Frame(params, 30, 3)));
+    EXPECT_EQ(0u, decoder.Decode(Frame(params, 0, 4, 'P')));
+    EXPECT_EQ((std::vector<u32>{10, error, error, 30, 30}), decoder.answers);
 
     H264Decoder narrow(16, 64);
     EXPECT_EQ(kErrors["ERR_VID_H264DEC_BSWIDTH_GREATER_MAXDECWIDTH"], narrow.Decode(sets + Frame(params, 30, 0)));
@@ -194,12 +194,26 @@ TEST(H264Module, TellsHowMuchOfAPictureIsValid) {
     item.u32Type = VID_ITEM_DEC_OUT_VALID_AREA;
     decoder.output.ptItems = &item;
     const Bytes picture = WritePicture(params, {.type = 'I', .level = 10, .idr = true, .lowerLevel = 20});
-    EXPECT_EQ(0u, decoder.Decode(WriteParamSets(params) + picture));
-    EXPECT_EQ(100, item.l32ValidArea);
-    EXPECT_EQ(0u, decoder.Decode(Bytes(picture.begin(), picture.begin() + 400)));  // the upper slice alone
-    EXPECT_EQ(50, item.l32ValidArea);
-    EXPECT_EQ(0u, decoder.Decode(Frame(params, 0, 1, 'P')));  // repeats the hole
-    EXPECT_EQ(50, item.l32ValidArea);
+    const Bytes startCode = {0, 0, 0, 1};
+    const auto second = std::search(picture.begin() + 4, picture.end(), startCode.begin(), startCode.end());
+    const Bytes upper(picture.begin(), second), lower(second, picture.end());
+    const struct {
+        const char* name;
+        Bytes input;
+        s32 validArea;
+    } cases[] = {{"whole", WriteParamSets(params) + picture, 100},
+                 {"slices out of order", lower + upper, 100},
+                 {"a slice lost", upper, 50},
+                 {"that hole repeated", Frame(params, 0, 1, 'P'), 50},
+                 {"a slice lost in front of the next picture", upper + Frame(params, 30, 1), 50},
+                 {"made whole", Frame(params, 10, 1), 100},
+                 {"behind a lost picture", Frame(params, 0, 3, 'P'), 0},
+                 {"refreshed", Frame(params, 10, 4), 100}};
+    for (const auto& [name, input, validArea] : cases) {
+        EXPECT_EQ(0u, decoder.Decode(input)) << name;
+        EXPECT_EQ(validArea, item.l32ValidArea) << name;
+        EXPECT_EQ(10, decoder.pictures.back().samples.front()) << name;
+    }
 }
 
 // The first samples of the first two lines

@@ -30,6 +30,7 @@ struct H264DecConfig {
 struct H264DecAccessUnit {
     s32 l32Bytes;  // of its records
     u8 u8HasSlice;
+    u8 u8HasLostSlice;         // one that names parameter sets which are not there
     u8 u8PrivateUnit;          // there was a unit of type 26
     s32 l32RecoveryFrameCnt;   // of an SEI message before the picture, or kNoRecovery
     H264DecSliceState tFirst;  // the first slice, as far as it tells pictures apart
@@ -49,7 +50,9 @@ struct H264DecMTDecoder {
     H264DecSubDecoder* aptSub[kMaxRingMembers];
     FrameRing<H264DecSubDecoder> tRing;
     u8 u8Threading;  // pictures go to the ring; else they are decoded in the calling thread by the first sub-decoder
-    s64 s64Call;     // counts the inputs, from 1
+    H264DecSubDecoder* ptLatest;  // that of the latest picture, as long as it is in flight
+    s32 l32UnsettledCalls;        // they wait for pictures in flight
+    s64 s64Call;                  // counts the inputs, from 1
 
     H264DecParamSets tSets;
     H264DecDPB tDpb;
@@ -58,6 +61,8 @@ struct H264DecMTDecoder {
     s32 l32PrevRefFrameNum;
     s32 l32PrevFrameNum;      // of the latest picture; 0 when it restarted the counts
     u32 u32PrevIdrPicId;      // of the latest picture, or kNoIdrPicture
+    u8 u8PrevIsReference;     // the latest picture
+    s32 l32RecoveryFrameCnt;  // of an SEI message that waits for its picture, or kNoRecovery
     s32 l32RecoveryFrameNum;  // kNoRecovery, or the frame_num from which pictures are whole
 
     u8 u8Warned;  // a bit for each warning that has been printed
@@ -74,10 +79,13 @@ void H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, c
                      const VidDecInput& input);
 
 // In its place: the picture fails without being decoded, behind those in flight.
-void H264DecRefusePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, u32 error);
+void H264DecRefusePicture(H264DecMTDecoder& decoder, u32 error, bool idr);
 
-// Collect the pictures in flight: those whose workers have finished, or all of them.
-void H264DecCollectFinished(H264DecMTDecoder& decoder);
+// The input of a call has been handed over: collects the pictures whose workers have finished, and settles the calls
+// that waited for them.
+void H264DecEndCall(H264DecMTDecoder& decoder);
+
+// Waits for all pictures in flight.
 void H264DecDrain(H264DecMTDecoder& decoder);
 
 // No second field will come for a first one that waits for it.

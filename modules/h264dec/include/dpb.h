@@ -13,11 +13,13 @@
 
 namespace orv::h264dec {
 
-constexpr s32 kOutputDelay = 2;  // complete pictures held back so that later ones can overtake them
+constexpr s32 kOutputDelay = 2;          // complete pictures held back so that later ones can overtake them
+constexpr s32 kMaxWaitingPictures = 12;  // for a call that delivers them
+constexpr s32 kMaxOwedAnswers = 16;      // to calls that did not wait for the workers
 constexpr s32 kMaxRefFrames = 16;
-// Beside the references: 8 pictures in flight or queued, 7 former references that these still need, those held back,
-// and a copy.
-constexpr s32 kSpareStores = 8 + 7 + kOutputDelay + 1;
+// Beside the references: the pictures that the host has not got, the one that is being prepared, and a copy. What
+// pictures in flight hold comes free by waiting for them.
+constexpr s32 kSpareStores = kOutputDelay + kMaxWaitingPictures + kMaxOwedAnswers + 2;
 constexpr s32 kMaxFrameStores = kMaxRefFrames + kSpareStores;
 constexpr s32 kBorderColumns = kLumaBorder;   // on either side of a luma plane; half of it for chroma
 constexpr s32 kBorderRows = 2 * kLumaBorder;  // above and below: a border for each field
@@ -57,7 +59,8 @@ struct H264DecFrameStore {
     u32 u32PicId;     // of its frame, as in H264DecRefPicEntry
     s32 l32InFlight;  // pictures in flight that decode into the store or predict from it
     u8 u8Waiting;
-    u8 u8Fields;  // fields that were handed over, a mask like H264DecPicStruct
+    u8 u8Unwanted;  // is released when its turn comes
+    u8 u8Fields;    // fields that were handed over, a mask like H264DecPicStruct
     H264DecBorders u8Borders;
     u8 u8PictureType;    // VID_PICTURE_ of its first slice
     u8 u8HalfHeight;     // only the upper half was in the stream
@@ -124,6 +127,9 @@ H264DecFrameStore* H264DecFindFreeStore(H264DecDPB& dpb);
 // Puts a copy of a finished first field in the place of a second one that did not come.
 void H264DecRepeatField(H264DecFrameStore& store);
 
+// Nothing of it counts as sound any more.
+void H264DecClearValidMap(const H264DecFrameStore& store);
+
 void H264DecReleaseOutput(H264DecFrameStore& store);
 
 // Gives a finished picture other borders; a half picture is made whole first.
@@ -162,8 +168,11 @@ void H264DecRestartPOC(const H264DecSliceState& slice, H264DecPoc& poc, H264DecP
 // Derives FrameNumWrap for a picture with this frame_num.
 void H264DecUpdateFrameNumWrap(H264DecRefFrames& refs, s32 frameNum, s32 maxFrameNum);
 
-// Adds the frames that a stream with gaps_in_frame_num left out behind the reference frame `previous`.
-void H264DecFillFrameNumGap(H264DecRefFrames& refs, const H264DecSPS& sps, s32 previous, s32 frameNum);
+// How many reference frames lack between `previous`, the latest one, and a picture with this frame_num.
+s32 H264DecMissingFrames(const H264DecSPS& sps, s32 previous, s32 frameNum);
+
+// Adds them in a stream with gaps_in_frame_num, which left them out.
+void H264DecFillFrameNumGap(H264DecRefFrames& refs, const H264DecSPS& sps, s32 missing, s32 frameNum);
 
 // Marks a reference picture that was just prepared, and those that it dismisses. FrameNumWrap must be up to date.
 // False: a picture that was to become a long-term reference is not there.

@@ -1,7 +1,14 @@
 // What the host is told, and in which order: a picture or an error a call.
 //
 // Pictures are judged here when they are collected, one by one in decoding order, from nothing but what the pictures
-// before them left here. So the answers are the same with any number of workers; they only wait longer in the queue.
+// before them left here. The answer of a call is settled when all pictures up to its end have been judged. So it is the
+// one that the call gets without workers; with them a later call hands it out.
+//
+// A stream is in one of three states:
+//   - joining: nothing has come that decoding can start at. What is there lacks its references and is passed over.
+//   - playing: from a good key picture on.
+//   - refusing: a picture has failed, and its error answers for all that follow, up to the next good key picture.
+// All pictures are decoded in every state, since a gradual refresh ends at a key picture that needs those before it.
 #pragma once
 
 #include "h264dec/include/dpb.h"
@@ -16,7 +23,10 @@ struct H264DecOutcome {
     u32 u32Status;
     s32 l32OutputDelay;  // of its sequence
     u8 u8Idr;
-    u8 u8KeyPicture;  // decoding can start here
+    u8 u8Intra;          // all its slices are I slices
+    u8 u8StartsRefresh;  // the stream announces that pictures will be whole again,
+    u8 u8EndsRefresh;    // and that they are from this one on
+    u8 u8SecondField;
     u8 u8EndsFrame;
 };
 
@@ -28,45 +38,54 @@ struct H264DecAnswer {
 // All zeros is empty.
 class H264DecOutputOrder {
  public:
-    // After an error every picture is refused up to the next IDR picture.
-    u32 LatchedError() const { return latchedError_; }
-
     void Judge(const H264DecOutcome& outcome);
     void AddLoneField(H264DecFrameStore& store);
     void AddError(u32 status, s64 call);  // one for an input
 
     // Nothing is held back any longer. The references stay, for a stream that goes on after the flush.
-    void Finish();
+    void Finish() { ReleaseBeyond(0, 0); }
 
     // Forgets all pictures and errors, and waits for a key picture again.
     void Discard();
 
-    // Frees the store of the oldest picture in the queue, which is answered by `status` instead. False: there is none.
-    bool GiveUpPicture(u32 status);
+    // A call gets the oldest answer that no call before it got, if there is one.
+    void SettleCall();
 
-    s32 Queued() const { return queue_.Count(); }
+    s32 Owed() const { return owed_; }
+    bool Empty() const { return queue_.Empty(); }
 
-    // Takes the oldest answer, with `picturesFirst` the oldest good picture while there is one; VID_NO_PICTURE when the
-    // queue is empty. The store stays taken until H264DecReleaseOutput.
-    H264DecAnswer Take(bool picturesFirst);
+    // Takes the oldest answer that is owed; VID_NO_PICTURE when there is none. The store stays taken until
+    // H264DecReleaseOutput.
+    H264DecAnswer Take();
 
  private:
-    static constexpr s32 kQueueLength = 2 * kMaxFrameStores;
+    enum State : u8 { kJoining, kPlaying, kRefusing };
 
-    bool PrecedesFirstKeyPicture(const H264DecFrameStore& store) const;
+    bool IsKeyPicture(const H264DecOutcome& outcome);
+    bool IsPassedOver(const H264DecOutcome& outcome, bool key) const;
+    void Refuse(const H264DecOutcome& outcome, bool key);
     void Hold(H264DecFrameStore& store);
-    H264DecFrameStore& TakeFirstHeld();
+    void ReleaseBeyond(s32 limit, u32 lostField);
+    void AddPicture(H264DecFrameStore& store, u32 status);
+    void QueueError(u32 status);
+    H264DecAnswer* FirstWaiting() { return queue_.begin() + owed_; }
 
-    u32 latchedError_;
+    State state_;
+    u32 error_;  // that answers while refusing
     s64 lastFailedCall_;
-    bool keyPictureSeen_;
-    s64 firstOutputKey_;  // of the first key picture
+    bool refreshFailed_;
+    // The key picture at which the stream was joined, until it leaves those held back: what is shown before it and
+    // comes meanwhile lacks its references. Null behind an IDR picture, which nothing refers across.
+    const H264DecFrameStore* joinedAt_;
 
     s32 delay_;
     H264DecFrameStore* held_[kOutputDelay + 1];  // whole pictures that later ones may still overtake
     s32 heldCount_;
 
-    AnswerQueue<H264DecAnswer, kQueueLength> queue_;
+    // The answers that are owed, and behind them those that wait for their call: pictures, errors, and one too many
+    static constexpr s32 kMaxWaitingErrors = kMaxWaitingPictures;
+    AnswerQueue<H264DecAnswer, kMaxOwedAnswers + kMaxWaitingPictures + kMaxWaitingErrors + 1> queue_;
+    s32 owed_;
 };
 
 }  // namespace orv::h264dec

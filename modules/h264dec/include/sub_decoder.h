@@ -11,7 +11,8 @@ struct H264DecSubDecoder {
     H264DecSliceContext tContext;
     H264DecSPS tSps;
     H264DecPPS tPps;
-    H264DecSliceState tSlice;  // of the latest slice; in the beginning the first good one
+    H264DecSliceState tFirst;  // the first good slice
+    H264DecSliceState tSlice;  // the latest one
 
     // The picture's units: in a buffer of the calling thread, or in this one when that thread goes on.
     const u8* pu8Records;
@@ -22,8 +23,9 @@ struct H264DecSubDecoder {
     H264DecFrameStore* ptStore;
     H264DecRowSync tSync;
 
-    H264DecOutcome tOutcome;  // all but its status is known before the picture is decoded
+    H264DecOutcome tOutcome;  // all but its status and slice types is known before the picture is decoded
     s64 s64ValidPixels;
+    s32 l32CallsEnded;  // while this was the latest picture
 };
 
 // Decodes the picture; whatever happens, all its rows are published in the end.

@@ -29,16 +29,19 @@ void HoldStores(const H264DecSubDecoder& sub, s32 change) {
     sub.ptStore->l32InFlight += change;
 }
 
-void H264DecExitDecAccessUnit(H264DecMTDecoder& decoder, const H264DecSubDecoder& sub) {
+void H264DecExitDecAccessUnit(H264DecMTDecoder& decoder, H264DecSubDecoder& sub) {
     HoldStores(sub, -1);
     sub.ptStore->s64ValidPixels += sub.s64ValidPixels;
     if (sub.tContext.u8DirectRefMissing) Warn(decoder, kDirectRefMissing);
     decoder.tOrder.Judge(sub.tOutcome);
+    for (; sub.l32CallsEnded > 0; --sub.l32CallsEnded, --decoder.l32UnsettledCalls)
+        decoder.tOrder.SettleCall();
+    if (decoder.ptLatest == &sub) decoder.ptLatest = nullptr;
 }
 
 // Waits for the oldest picture in flight; false when there is none.
 bool TakeBackOldest(H264DecMTDecoder& decoder) {
-    const H264DecSubDecoder* const oldest = decoder.tRing.Collect();
+    H264DecSubDecoder* const oldest = decoder.tRing.Collect();
     if (oldest) H264DecExitDecAccessUnit(decoder, *oldest);
     return oldest != nullptr;
 }
@@ -67,7 +70,7 @@ void FitBuffer(H264DecMTDecoder& decoder, const H264DecSPS& sps) {
 }
 
 // Reads the first header that is good; the ones before are reported when the picture is decoded.
-// Only its own slices can stand for an IDR picture: another one would end the refusal, yet keep the broken references.
+// Only its own slices can stand for an IDR picture, which needs no references.
 u32 ReadFirstHeader(H264DecSubDecoder& sub, bool idr) {
     u32 status = 0;
     VidNalWalk walk(sub.pu8Records, sub.l32RecordBytes);
@@ -77,27 +80,38 @@ u32 ReadFirstHeader(H264DecSubDecoder& sub, bool idr) {
         status = H264DecDecodeSliceHeader(reader, sub.tSps, sub.tPps, sub.tSlice, sub.tContext.tWeights);
         if (status == 0) break;
     }
+    sub.tFirst = sub.tSlice;
     return status;
 }
 
-// The store that waits for this picture as its second field, or null.
+// The store that waits for this picture as its second field, or null. Both fields of a frame are references, or none.
 H264DecFrameStore* FindFirstField(H264DecMTDecoder& decoder, const H264DecSliceState& slice) {
     H264DecFrameStore* store = decoder.tDpb.ptSecondField;
     const bool fits = store && (store->u8Fields ^ kFrame) == slice.l32PicStructure &&
                       decoder.l32PrevFrameNum == slice.l32FrameNum &&
+                      decoder.u8PrevIsReference == (slice.u8NalRefIdc != 0) &&
                       (!slice.u8IdrFlag || decoder.u32PrevIdrPicId == slice.u32IdrPicId);
     if (fits) return store;
     H264DecCloseFirstField(decoder);
     return nullptr;
 }
 
-// Stores run out only with inputs that bring more pictures than their calls can deliver.
+// Without pictures in flight there is always a free store; only the memory can be short.
 H264DecFrameStore* TakeStore(H264DecMTDecoder& decoder) {
     for (;;) {
         if (H264DecFrameStore* store = H264DecFindFreeStore(decoder.tDpb)) return store;
-        if (!TakeBackOldest(decoder) && !decoder.tOrder.GiveUpPicture(kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"]))
-            return nullptr;
+        if (!TakeBackOldest(decoder)) return nullptr;
     }
+}
+
+// Pictures were lost that the next ones may refer to, so what these predict is not sound. Nor does a refresh end well.
+void DistrustReferences(H264DecMTDecoder& decoder) {
+    decoder.l32RecoveryFrameNum = kNoRecovery;
+    if (!decoder.tOutput.l32ValidMapOn) return;
+    H264DecDrain(decoder);
+    const H264DecRefFrames& refs = decoder.tDpb.tRefs;
+    for (s32 i = 0; i < refs.l32Count; ++i)
+        if (const H264DecFrameStore* store = refs.atFrame[i].ptStore) H264DecClearValidMap(*store);
 }
 
 // A private unit announces a frame of which only the upper half was coded. It counts for small pictures alone.
@@ -112,6 +126,7 @@ void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccess
     constexpr u8 kPictureTypes[3] = {VID_PICTURE_P, VID_PICTURE_B, VID_PICTURE_I};
     const H264DecSPS& sps = sub.tSps;
     store.u8Waiting = 1;
+    store.u8Unwanted = (input.u32Flags & VID_DECFLAG_NO_OUTPUT) != 0;
     store.u8Fields = 0;
     store.u8HalfHeight = IsHalfHeight(unit, sub.tSlice);
     store.u8Borders = sub.tSlice.l32PicStructure != kFrame ? kFieldBorders
@@ -133,7 +148,7 @@ void H264DecStartFrameStore(const H264DecMTDecoder& decoder, const H264DecAccess
         rows.Restart();
 }
 
-void H264DecInitCurrentPicture(const H264DecPoc& poc, const VidDecInput& input, H264DecSubDecoder& sub) {
+void H264DecInitCurrentPicture(const H264DecPoc& poc, bool describe, H264DecSubDecoder& sub) {
     const H264DecGeometry& geometry = sub.ptStore->tGeometry;
     const u8 structure = sub.tSlice.l32PicStructure;
     const H264DecPlanes planes = H264DecPlanesOf(*sub.ptStore, structure);
@@ -153,10 +168,10 @@ void H264DecInitCurrentPicture(const H264DecPoc& poc, const VidDecInput& input, 
     picture.l32CurPoc = poc.l32PicOrderCnt;
     picture.l32CurPicStruct = structure;
     picture.u8NalRefIdc = sub.tSlice.u8NalRefIdc;
-    picture.l32DeblockChroma = (input.u32Flags & VID_DECFLAG_NO_OUTPUT) == 0;
+    picture.l32DeblockChroma = picture.u8NalRefIdc != 0 || !sub.ptStore->u8Unwanted;
     // The information of a bottom field follows that of the top field.
     picture.ptMbInfoOut =
-        input.u8MbInfo ? sub.ptStore->ptMbInfo + (structure == kBottomField ? picture.l32MbCount : 0) : nullptr;
+        describe ? sub.ptStore->ptMbInfo + (structure == kBottomField ? picture.l32MbCount : 0) : nullptr;
 }
 
 // Gives the references the borders that the picture needs; nobody may be reading them then.
@@ -182,10 +197,13 @@ H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUni
                                const VidDecInput& input) {
     const H264DecSliceState& slice = sub.tSlice;
     if (H264DecFrameStore* store = FindFirstField(decoder, slice)) return store;
+    const s32 missing = H264DecMissingFrames(sub.tSps, decoder.l32PrevRefFrameNum, slice.l32FrameNum);
     if (slice.u8IdrFlag)
         decoder.tDpb.tRefs.l32Count = 0;
-    else
-        H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, decoder.l32PrevRefFrameNum, slice.l32FrameNum);
+    else if (sub.tSps.u8GapsInFrameNumAllowedFlag)
+        H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, missing, slice.l32FrameNum);
+    else if (missing > 0)
+        DistrustReferences(decoder);
     H264DecFrameStore* store = TakeStore(decoder);
     if (!store) return nullptr;
     store->u32PicId = decoder.tDpb.u32LastPicId = std::max(decoder.tDpb.u32LastPicId + 2, 2u);  // wraps past 0
@@ -207,25 +225,30 @@ u32 PreparePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, con
 
     H264DecPoc poc = H264DecDecodePOC(sub.tSps, slice, secondField, decoder.tPoc);
     if (!secondField) store->s64OutputKey = poc.s64OutputKey;
-    if (unit.l32RecoveryFrameCnt != kNoRecovery)
-        decoder.l32RecoveryFrameNum = (unit.l32RecoveryFrameCnt + slice.l32FrameNum) % maxFrameNum;
+    const bool startsRefresh = unit.l32RecoveryFrameCnt != kNoRecovery;
+    if (startsRefresh) decoder.l32RecoveryFrameNum = (unit.l32RecoveryFrameCnt + slice.l32FrameNum) % maxFrameNum;
+    const bool endsRefresh = slice.l32FrameNum == decoder.l32RecoveryFrameNum;
+    if (endsRefresh) decoder.l32RecoveryFrameNum = kNoRecovery;
     store->u8Fields |= slice.l32PicStructure;
     dpb.ptSecondField = store->u8Fields == H264DEC_PIC_COMPLETE ? nullptr : store;
     decoder.l32PrevFrameNum = slice.RestartsCounts() ? 0 : slice.l32FrameNum;
     decoder.u32PrevIdrPicId = slice.u8IdrFlag ? slice.u32IdrPicId : kNoIdrPicture;
+    decoder.u8PrevIsReference = slice.u8NalRefIdc != 0;
 
-    sub.tOutcome = {
-        .ptStore = store,
-        .s64Call = decoder.s64Call,
-        .u32Status = 0,
-        .l32OutputDelay = sub.tSps.u8ProfileIdc == 66 ? 0 : kOutputDelay,
-        .u8Idr = unit.tFirst.u8IdrFlag,
-        .u8KeyPicture = slice.tParams.u8SliceType == kSliceI || slice.l32FrameNum == decoder.l32RecoveryFrameNum,
-        .u8EndsFrame = store->u8Fields == H264DEC_PIC_COMPLETE};
+    sub.tOutcome = {.ptStore = store,
+                    .s64Call = decoder.s64Call,
+                    .u32Status = 0,
+                    .l32OutputDelay = sub.tSps.u8ProfileIdc == 66 ? 0 : kOutputDelay,
+                    .u8Idr = slice.u8IdrFlag,
+                    .u8Intra = 0,
+                    .u8StartsRefresh = startsRefresh,
+                    .u8EndsRefresh = endsRefresh,
+                    .u8SecondField = secondField,
+                    .u8EndsFrame = store->u8Fields == H264DEC_PIC_COMPLETE};
     sub.ptStore = store;
     sub.tRefs = dpb.tRefs;
     HoldStores(sub, 1);
-    H264DecInitCurrentPicture(poc, input, sub);
+    H264DecInitCurrentPicture(poc, input.u8MbInfo, sub);
 
     if (slice.RestartsCounts()) H264DecRestartPOC(slice, poc, decoder.tPoc);
     if (slice.u8NalRefIdc != 0) {
@@ -253,6 +276,7 @@ u32 StartPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const
         std::memcpy(sub.pu8Buffer, records, static_cast<size_t>(unit.l32Bytes));
         sub.pu8Records = sub.pu8Buffer;
         sub.tContext.ptSync = &sub.tSync;
+        decoder.ptLatest = &sub;
         decoder.tRing.Start();
     } else {
         sub.tContext.ptSync = nullptr;
@@ -264,8 +288,14 @@ u32 StartPicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const
 
 }  // namespace
 
-void H264DecCollectFinished(H264DecMTDecoder& decoder) {
+void H264DecEndCall(H264DecMTDecoder& decoder) {
+    if (!decoder.ptLatest) return decoder.tOrder.SettleCall();
+    ++decoder.ptLatest->l32CallsEnded;
+    ++decoder.l32UnsettledCalls;
     decoder.tRing.CollectFinished([&](H264DecSubDecoder& sub) { H264DecExitDecAccessUnit(decoder, sub); });
+    // A call that hands out an answer adds nothing to what is owed; one that has none must leave room for the next.
+    while (decoder.tOrder.Owed() == 0 && decoder.l32UnsettledCalls == kMaxOwedAnswers)
+        TakeBackOldest(decoder);
 }
 
 void H264DecDrain(H264DecMTDecoder& decoder) {
@@ -282,21 +312,17 @@ void H264DecCloseFirstField(H264DecMTDecoder& decoder) {
 
 void H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,
                      const VidDecInput& input) {
-    // An IDR picture that is still in flight may end the refusal.
-    const bool idr = unit.tFirst.u8IdrFlag;
-    if (!idr && decoder.tOrder.LatchedError() != 0) H264DecDrain(decoder);
-    u32 error = idr ? 0 : decoder.tOrder.LatchedError();
-    if (error == 0) error = StartPicture(decoder, unit, records, input);
-    if (error != 0) H264DecRefusePicture(decoder, unit, error);
+    const u32 error = StartPicture(decoder, unit, records, input);
+    if (error != 0) H264DecRefusePicture(decoder, error, unit.tFirst.u8IdrFlag);
 }
 
-void H264DecRefusePicture(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, u32 error) {
+void H264DecRefusePicture(H264DecMTDecoder& decoder, u32 error, bool idr) {
     H264DecDrain(decoder);
     H264DecCloseFirstField(decoder);
     H264DecOutcome refusal = {};
     refusal.s64Call = decoder.s64Call;
     refusal.u32Status = error;
-    refusal.u8Idr = unit.tFirst.u8IdrFlag;
+    refusal.u8Idr = idr;
     decoder.tOrder.Judge(refusal);
 }
 

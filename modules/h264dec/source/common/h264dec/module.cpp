@@ -106,7 +106,7 @@ u32 Start(const VidDecParam& param, H264DecMTDecoder& decoder) {
     decoder.l32HostHeight = decoder.tConfig.l32MaxHeight;
     decoder.l32DpbRefs = kNoBuffer;
     decoder.u32PrevIdrPicId = kNoIdrPicture;
-    decoder.l32RecoveryFrameNum = kNoRecovery;
+    decoder.l32RecoveryFrameCnt = decoder.l32RecoveryFrameNum = kNoRecovery;
     if (!DecOutputOpen(decoder.tOutput, param)) return kErrors["ERR_VID_H264DEC_DI_MODE"];
     if (!decoder.tConfig.u8Threaded) return 0;
     return decoder.tRing.Open(H264DecDecodePicture, decoder.aptSub, decoder.tConfig.l32Threads + 1)

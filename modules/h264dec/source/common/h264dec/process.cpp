@@ -13,7 +13,7 @@ void ForgetStream(H264DecMTDecoder& decoder) {
     H264DecDrain(decoder);
     H264DecCloseFirstField(decoder);
     decoder.tOrder.Discard();
-    decoder.l32RecoveryFrameNum = kNoRecovery;
+    decoder.l32RecoveryFrameCnt = decoder.l32RecoveryFrameNum = kNoRecovery;
     for (H264DecSPS& sps : decoder.tSets.atSps)
         sps.u8Valid = 0;
     for (H264DecPPS& pps : decoder.tSets.atPps)
@@ -21,41 +21,37 @@ void ForgetStream(H264DecMTDecoder& decoder) {
     decoder.l32DpbRefs = kNoBuffer;
 }
 
-u32 CheckInput(const H264DecMTDecoder& decoder, const VidDecInput& input) {
+u32 CheckInput(const VidDecInput& input) {
     if (!input.pu8Stream) return kErrors["ERR_VID_H264DEC_PROCESS_PTDECINPUT_BS"];
     if (input.l32Length == 0) return kErrors["ERR_VID_H264DEC_PROCESS_BS_LEN_ZERO"];
-    if (static_cast<u32>(input.l32Length) > static_cast<u32>(decoder.tConfig.l32BufferBytes))
-        return kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"];
     return 0;
 }
 
-// Decodes all pictures of the input. An error does not keep the pictures behind it from being decoded.
+// An error that costs no picture, as far as one can know.
+void NoteError(H264DecMTDecoder& decoder, u32 error) {
+    H264DecDrain(decoder);
+    decoder.tOrder.AddError(error, decoder.s64Call);
+}
+
+// Decodes the pictures of the input. An error does not keep the pictures behind it from being decoded.
 void DecodeInput(H264DecMTDecoder& decoder, const VidDecInput& input) {
+    if (static_cast<u32>(input.l32Length) > static_cast<u32>(decoder.tConfig.l32BufferBytes))
+        return H264DecRefusePicture(decoder, kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"], false);
     const s32 bytes = VidUnpackInput(input.pu8Stream, input.l32Length, decoder.pu8Records);
-    u32 error = bytes == 0 ? kErrors["ERR_VID_H264DEC_NALU_START_CODE"] : 0;
-    for (s32 offset = 0, pictures = 0; offset < bytes; ++pictures) {
+    if (bytes == 0) return NoteError(decoder, kErrors["ERR_VID_H264DEC_NALU_START_CODE"]);
+    H264DecAccessUnit unit;
+    for (s32 offset = 0, pictures = 0; offset < bytes; offset += unit.l32Bytes, ++pictures) {
         const u8* records = decoder.pu8Records + offset;
-        H264DecAccessUnit unit;
-        error = H264DecDetectAccessUnit(decoder, records, bytes - offset, unit);
-        if (error) break;
-        if (!unit.u8HasSlice) {
-            H264DecCloseFirstField(decoder);
-            break;
-        }
-        // Streams of frames alone: an input holds one picture, after what is refused.
-        if (unit.tSps.u8FrameMbsOnlyFlag && unit.l32Bytes < bytes - offset) {
-            H264DecDrain(decoder);
-            if (decoder.tOrder.LatchedError() == 0 || unit.tFirst.u8IdrFlag) unit.l32Bytes = bytes - offset;
-        }
+        const u32 error = H264DecDetectAccessUnit(decoder, records, bytes - offset, unit);
+        if (error) return unit.u8HasLostSlice ? H264DecRefusePicture(decoder, error, false) : NoteError(decoder, error);
+        if (!unit.u8HasSlice) return;
+        // Streams of frames alone: an input gives one picture, and what else is there is passed over.
+        if (unit.tSps.u8FrameMbsOnlyFlag) unit.l32Bytes = bytes - offset;
         if (pictures < kDecMostPicturesOfInput)
             H264DecHandOver(decoder, unit, records, input);
         else
-            H264DecRefusePicture(decoder, unit, kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"]);
-        offset += unit.l32Bytes;
+            H264DecRefusePicture(decoder, kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"], unit.tFirst.u8IdrFlag);
     }
-    if (error == 0) return;
-    H264DecDrain(decoder);
-    decoder.tOrder.AddError(error, decoder.s64Call);
 }
 
 void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFrameStore& store, VidDecOutput& output) {
@@ -79,30 +75,24 @@ void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFr
     }
 }
 
-// The next answer, behind the pictures that have become too large for the host through SetParam.
-H264DecAnswer NextAnswer(H264DecMTDecoder& decoder, bool flush) {
+// Gives the host the next picture or error that is owed, behind the pictures that have become too large for it through
+// SetParam. A flush that carries the flag against output drops all pictures.
+u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
+    const bool wanted = !input.u8Flush || !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
     for (;;) {
-        const H264DecAnswer answer = decoder.tOrder.Take(flush);
-        H264DecFrameStore* const store = answer.ptStore;
-        if (!store || (store->l32CropWidth <= decoder.l32HostWidth && store->l32CropHeight <= decoder.l32HostHeight))
-            return answer;
+        if (input.u8Flush) decoder.tOrder.SettleCall();
+        const auto [store, status] = decoder.tOrder.Take();
+        output.l32NoPicture = store == nullptr;
+        if (!store) return status;
+        const bool fits = store->l32CropWidth <= decoder.l32HostWidth && store->l32CropHeight <= decoder.l32HostHeight;
+        if (fits && wanted) WritePicture(decoder, input, *store, output);
         H264DecReleaseOutput(*store);
+        if (fits && wanted) return status;
     }
 }
 
-// Gives the host the next picture or error.
-u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
-    const auto [store, status] = NextAnswer(decoder, input.u8Flush);
-    output.l32NoPicture = store == nullptr;
-    if (!store) return status;
-    const bool wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
-    if (wanted) WritePicture(decoder, input, *store, output);
-    H264DecReleaseOutput(*store);
-    return wanted ? status : VID_NO_PICTURE;
-}
-
 u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
-    if (const u32 error = CheckInput(decoder, input)) return error;
+    if (const u32 error = CheckInput(input)) return error;
     output.l32NoPicture = 0;
     if (!DecOutputBeginCall(decoder.tOutput, input, output))
         return kErrors["ERR_VID_H264DEC_PROCESS_CHECK_OUTPUT_PTR_NULL"];
@@ -113,17 +103,20 @@ u32 Decode(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
     ++decoder.s64Call;
     DecodeInput(decoder, request);
     DecOutputTellDigest(decoder.tOutput, output);
-    H264DecCollectFinished(decoder);
+    // A host that wants no picture of this input may come without a buffer: then what is due waits for the next call.
+    output.l32NoPicture = 1;
+    if (!output.pu8Picture) return VID_NO_PICTURE;
+    H264DecEndCall(decoder);
     return Deliver(decoder, input, output);
 }
 
-// Hands out what is left, one answer a call: the pictures, then the errors.
+// Hands out what is left, one answer a call.
 u32 Flush(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     H264DecDrain(decoder);
     H264DecCloseFirstField(decoder);
     decoder.tOrder.Finish();
     const u32 answer = Deliver(decoder, input, output);
-    output.u8LastPicture = decoder.tOrder.Queued() == 0;
+    output.u8LastPicture = decoder.tOrder.Empty();
     return answer;
 }
 

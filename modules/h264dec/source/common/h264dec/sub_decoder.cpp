@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 
 #include "h264dec/include/errors.h"
 
@@ -63,8 +64,7 @@ u32 H264DecDecodeSlice(H264DecSubDecoder& sub, const VidNalRecord& unit) {
     H264DecBitReader reader = H264DecBitReaderInit(unit);
     if (const u32 error = H264DecDecodeSliceHeader(reader, sub.tSps, sub.tPps, sub.tSlice, context.tWeights))
         return error;
-    if (sub.tSlice.l32PicStructure != context.tPic.l32CurPicStruct)
-        return kErrors["ERR_VID_H264DEC_CURR_SLICE_FRAME_INCONTINUITY"];
+    sub.tOutcome.u8Intra &= sub.tSlice.tParams.u8SliceType == kSliceI;
     // Other pictures may already predict from what was decoded, so no slice goes back: such a one is redundant.
     if (sub.tSlice.tParams.l32FirstMbInSlice < context.l32CurMbAddr) return sub.tOutcome.u32Status;
     if (sub.tSlice.tParams.l32FirstMbInSlice >= context.tPic.l32MbCount) return kErrors["ERR_VID_H264DEC_MB_NUMBER"];
@@ -74,20 +74,53 @@ u32 H264DecDecodeSlice(H264DecSubDecoder& sub, const VidNalRecord& unit) {
     return H264DecDecodeSliceData(context, reader);
 }
 
+struct Slice {
+    u32 u32FirstMb;
+    VidNalRecord tUnit;
+};
+
+// Where a slice was lost, some of the next picture may stand in the same input.
+bool BelongsToPicture(const H264DecSubDecoder& sub, Slice& slice) {
+    H264DecBitReader reader = H264DecBitReaderInit(slice.tUnit);
+    H264DecSliceState fields;
+    const H264DecSliceStart start = H264DecReadSliceStart(reader, fields);
+    slice.u32FirstMb = start.u32FirstMb;
+    if (start.u32PicParameterSetId != sub.tPps.u8PicParameterSetId) return false;
+    H264DecReadPictureFields(reader, sub.tSps, sub.tPps, fields);
+    return H264DecIsSamePicture(sub.tFirst, fields);
+}
+
+// Takes the next slices of the picture and puts them in their order, which the stream need not keep.
+std::span<const Slice> NextSlices(const H264DecSubDecoder& sub, VidNalWalk& walk, std::span<Slice> slices) {
+    size_t count = 0;
+    while (count < slices.size() && walk.Next(slices[count].tUnit))
+        if (H264DecIsSlice(slices[count].tUnit) && BelongsToPicture(sub, slices[count])) ++count;
+    const auto earlier = [](const Slice& a, const Slice& b) {
+        return a.u32FirstMb != b.u32FirstMb ? a.u32FirstMb < b.u32FirstMb : a.tUnit.pu8Unit < b.tUnit.pu8Unit;
+    };
+    std::sort(slices.begin(), slices.begin() + static_cast<ptrdiff_t>(count), earlier);
+    return slices.first(count);
+}
+
 }  // namespace
 
 void H264DecDecodePicture(H264DecSubDecoder& sub) {
     H264DecSliceContext& context = sub.tContext;
     sub.tSync = {H264DecWaitRefRows, H264DecSetRowProgress, &sub};
     sub.tOutcome.u32Status = 0;
+    sub.tOutcome.u8Intra = 1;
     H264DecInitLevelScale(sub.tSps, sub.tPps, context.tScale);
     H264DecResetSubDecoder(context);
     ValidMapClear(context.tPic.Validity());
 
     // A good slice makes up for a bad one before it: the picture then has a hole, which the valid map tells.
     VidNalWalk walk(sub.pu8Records, sub.l32RecordBytes);
-    for (VidNalRecord unit; context.l32CurMbAddr < context.tPic.l32MbCount && walk.Next(unit);)
-        if (H264DecIsSlice(unit)) sub.tOutcome.u32Status = H264DecDecodeSlice(sub, unit);
+    constexpr s32 kSortedSlices = 64;  // at a time
+    Slice room[kSortedSlices];
+    for (std::span<const Slice> slices; !(slices = NextSlices(sub, walk, room)).empty();)
+        for (const Slice& slice : slices)
+            if (context.l32CurMbAddr < context.tPic.l32MbCount)
+                sub.tOutcome.u32Status = H264DecDecodeSlice(sub, slice.tUnit);
     H264DecConcealUpTo(sub, context.tPic.l32MbCount);
 
     sub.s64ValidPixels = ValidMapCount(context.tPic.Validity());

@@ -131,6 +131,14 @@ void H264DecRepeatField(H264DecFrameStore& store) {
         rows.Finish();
 }
 
+void H264DecClearValidMap(const H264DecFrameStore& store) {
+    const auto [width, height, yStride, uvStride] = store.tGeometry;
+    for (const u8 field : {kTopField, kBottomField}) {  // with the borders of both
+        const H264DecPlanes planes = H264DecPlanesOf(store, field);
+        ValidMapClear({planes.pu8ValidMap, planes.l32YStride / 8, width, height / 2});
+    }
+}
+
 void H264DecReleaseOutput(H264DecFrameStore& store) {
     store.u8Waiting = 0;
 }

@@ -170,11 +170,14 @@ void H264DecUpdateFrameNumWrap(H264DecRefFrames& refs, s32 frameNum, s32 maxFram
     }
 }
 
-void H264DecFillFrameNumGap(H264DecRefFrames& refs, const H264DecSPS& sps, s32 previous, s32 frameNum) {
+s32 H264DecMissingFrames(const H264DecSPS& sps, s32 previous, s32 frameNum) {
     const s32 mask = (1 << sps.u8Log2MaxFrameNum) - 1;
-    const s32 missing = (frameNum - previous - 1) & mask;
-    if (!sps.u8GapsInFrameNumAllowedFlag || frameNum == previous) return;
-    for (s32 i = std::min<s32>(missing, kMaxRefFrames); i > 0; --i) {
+    return frameNum == previous ? 0 : (frameNum - previous - 1) & mask;
+}
+
+void H264DecFillFrameNumGap(H264DecRefFrames& refs, const H264DecSPS& sps, s32 missing, s32 frameNum) {
+    const s32 mask = (1 << sps.u8Log2MaxFrameNum) - 1;
+    for (s32 i = std::min(missing, kMaxRefFrames); i > 0; --i) {
         const s32 number = (frameNum - i) & mask;
         H264DecUpdateFrameNumWrap(refs, number, mask + 1);
         H264DecRefFrame& frame = AddFrame(refs, sps);

@@ -1,91 +1,122 @@
 #include "h264dec/include/output_order.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "h264dec/include/errors.h"
 
 namespace orv::h264dec {
+namespace {
+
+constexpr u32 kLostField = kErrors["ERR_VID_H264DEC_LOST_FIELD"];
+constexpr u32 kPicturesDropped = kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"];
+
+bool IsPicture(const H264DecAnswer& answer) {
+    return answer.ptStore != nullptr;
+}
+
+}  // namespace
 
 void H264DecOutputOrder::Judge(const H264DecOutcome& outcome) {
-    H264DecFrameStore* const store = outcome.ptStore;
-    if (outcome.u8Idr) latchedError_ = 0;
-    if (outcome.u8KeyPicture && !keyPictureSeen_ && latchedError_ == 0) {
-        keyPictureSeen_ = true;
-        firstOutputKey_ = store->s64OutputKey;
+    const bool good = outcome.u32Status == 0, key = IsKeyPicture(outcome);
+    if (good && key && state_ != kPlaying) {
+        state_ = kPlaying;
+        joinedAt_ = outcome.u8Idr ? nullptr : outcome.ptStore;
     }
-    // Before the first key picture nothing depends on one that is refused.
-    if (!store && !keyPictureSeen_ && !outcome.u8Idr) return AddError(outcome.u32Status, outcome.s64Call);
-    // A stream that was joined lacks the references of its first pictures; nobody gets to see these.
-    const bool passedOver = store && PrecedesFirstKeyPicture(*store);
-    if (latchedError_ == 0 && !passedOver) latchedError_ = outcome.u32Status;
-    if (latchedError_ != 0) AddError(latchedError_, outcome.s64Call);
-    if (!store) return;
-    if (latchedError_ != 0 || passedOver) return H264DecReleaseOutput(*store);
-    delay_ = outcome.l32OutputDelay;
-    if (outcome.u8EndsFrame && store->u8Waiting) Hold(*store);
+    const bool passedOver = IsPassedOver(outcome, key);
+    if (good && !passedOver && state_ == kPlaying) {
+        delay_ = outcome.l32OutputDelay;
+        if (outcome.u8EndsFrame) Hold(*outcome.ptStore);
+        return;
+    }
+    if (outcome.ptStore) H264DecReleaseOutput(*outcome.ptStore);
+    if (!passedOver) Refuse(outcome, key);
+}
+
+// Only the first field of a frame counts: what follows refers to both.
+bool H264DecOutputOrder::IsKeyPicture(const H264DecOutcome& outcome) {
+    if (outcome.u8StartsRefresh) refreshFailed_ = false;
+    if (outcome.u32Status != 0) refreshFailed_ = true;
+    if (outcome.u8SecondField) return false;
+    return outcome.u8Idr || outcome.u8Intra || (outcome.u8EndsRefresh && !refreshFailed_);
+}
+
+// Nobody gets to see, or hears of, a picture that lacks its references because the stream was joined.
+bool H264DecOutputOrder::IsPassedOver(const H264DecOutcome& outcome, bool key) const {
+    const H264DecFrameStore* const store = outcome.ptStore;
+    if (!store || key || state_ == kRefusing) return false;
+    if (state_ == kJoining) return true;
+    if (outcome.u8SecondField) return !store->u8Waiting;  // as its first field
+    return joinedAt_ && store->s64OutputKey < joinedAt_->s64OutputKey;
+}
+
+void H264DecOutputOrder::Refuse(const H264DecOutcome& outcome, bool key) {
+    if (key || state_ != kRefusing) error_ = outcome.u32Status;
+    if (state_ == kPlaying) {
+        state_ = kRefusing;
+        ReleaseBeyond(0, kLostField);  // nothing can overtake what waits
+    }
+    AddError(error_, outcome.s64Call);
 }
 
 void H264DecOutputOrder::AddLoneField(H264DecFrameStore& store) {
     if (store.u8Waiting) Hold(store);
 }
 
-void H264DecOutputOrder::AddError(u32 status, s64 call) {
-    // The rest of the queue is kept for pictures, of which there are no more than stores.
-    if (call == lastFailedCall_ || queue_.Count() >= kQueueLength - kMaxFrameStores) return;
-    lastFailedCall_ = call;
-    queue_.Add({nullptr, status});
-}
-
-void H264DecOutputOrder::Finish() {
-    while (heldCount_ > 0)
-        queue_.Add({&TakeFirstHeld(), 0});
-}
-
-void H264DecOutputOrder::Discard() {
-    while (heldCount_ > 0)
-        H264DecReleaseOutput(TakeFirstHeld());
-    while (!queue_.Empty())
-        if (H264DecFrameStore* store = Take(false).ptStore) H264DecReleaseOutput(*store);
-    keyPictureSeen_ = false;
-    latchedError_ = 0;
-}
-
-bool H264DecOutputOrder::GiveUpPicture(u32 status) {
-    H264DecAnswer* const oldest =
-        std::ranges::find_if(queue_, [](const H264DecAnswer& answer) { return answer.ptStore; });
-    if (oldest == queue_.end()) return false;
-    H264DecReleaseOutput(*oldest->ptStore);
-    *oldest = {nullptr, status};
-    if (queue_.Count() > kQueueLength - kMaxFrameStores) queue_.Take(oldest);  // as in AddError
-    return true;
-}
-
-H264DecAnswer H264DecOutputOrder::Take(bool picturesFirst) {
-    if (queue_.Empty()) return {nullptr, VID_NO_PICTURE};
-    H264DecAnswer* next =
-        std::ranges::find_if(queue_, [](const H264DecAnswer& answer) { return answer.u32Status == 0; });
-    return picturesFirst && next != queue_.end() ? queue_.Take(next) : queue_.TakeOldest();
-}
-
-bool H264DecOutputOrder::PrecedesFirstKeyPicture(const H264DecFrameStore& store) const {
-    return !keyPictureSeen_ || store.s64OutputKey < firstOutputKey_;
-}
-
 void H264DecOutputOrder::Hold(H264DecFrameStore& store) {
     held_[heldCount_++] = &store;
-    while (heldCount_ > delay_) {
-        H264DecFrameStore& first = TakeFirstHeld();
-        queue_.Add({&first, first.u8Fields == H264DEC_PIC_COMPLETE ? 0 : kErrors["ERR_VID_H264DEC_LOST_FIELD"]});
+    ReleaseBeyond(delay_, kLostField);
+}
+
+void H264DecOutputOrder::ReleaseBeyond(s32 limit, u32 lostField) {
+    const auto earlier = [](const auto* a, const auto* b) { return a->s64OutputKey < b->s64OutputKey; };
+    for (; heldCount_ > limit; --heldCount_) {
+        H264DecFrameStore** const first = std::min_element(held_, held_ + heldCount_, earlier);
+        H264DecFrameStore& store = **first;
+        std::copy(first + 1, held_ + heldCount_, first);
+        if (&store == joinedAt_) joinedAt_ = nullptr;
+        if (store.u8Unwanted)
+            H264DecReleaseOutput(store);
+        else
+            AddPicture(store, store.u8Fields == H264DEC_PIC_COMPLETE ? 0 : lostField);
     }
 }
 
-H264DecFrameStore& H264DecOutputOrder::TakeFirstHeld() {
-    H264DecFrameStore** const end = held_ + heldCount_--;
-    H264DecFrameStore** const first =
-        std::min_element(held_, end, [](auto* a, auto* b) { return a->s64OutputKey < b->s64OutputKey; });
-    H264DecFrameStore& store = **first;
-    std::copy(first + 1, end, first);
-    return store;
+// Inputs that bring pictures faster than the host fetches them lose the oldest in the end. The notice goes behind what
+// waits, so a host that keeps sending too much gets it only now and then.
+void H264DecOutputOrder::AddPicture(H264DecFrameStore& store, u32 status) {
+    queue_.Add({&store, status});
+    if (std::count_if(FirstWaiting(), queue_.end(), IsPicture) <= kMaxWaitingPictures) return;
+    H264DecReleaseOutput(*queue_.Take(std::find_if(FirstWaiting(), queue_.end(), IsPicture)).ptStore);
+    const auto tells = [](const H264DecAnswer& answer) { return answer.u32Status == kPicturesDropped; };
+    if (std::none_of(FirstWaiting(), queue_.end(), tells)) QueueError(kPicturesDropped);
+}
+
+void H264DecOutputOrder::AddError(u32 status, s64 call) {
+    if (call != lastFailedCall_) QueueError(status);
+    lastFailedCall_ = call;
+}
+
+void H264DecOutputOrder::QueueError(u32 status) {
+    if (std::count_if(FirstWaiting(), queue_.end(), std::not_fn(IsPicture)) < kMaxWaitingErrors)
+        queue_.Add({nullptr, status});
+}
+
+void H264DecOutputOrder::Discard() {
+    Finish();
+    for (const H264DecAnswer& answer : queue_)
+        if (answer.ptStore) H264DecReleaseOutput(*answer.ptStore);
+    *this = {};
+}
+
+void H264DecOutputOrder::SettleCall() {
+    if (owed_ < queue_.Count()) ++owed_;
+}
+
+H264DecAnswer H264DecOutputOrder::Take() {
+    if (owed_ == 0) return {nullptr, VID_NO_PICTURE};
+    --owed_;
+    return queue_.TakeOldest();
 }
 
 }  // namespace orv::h264dec
