@@ -72,7 +72,7 @@ struct H264DecParamSets {
     H264DecPPS atPps[kMaxPps];
 };
 
-// Each takes a reader behind the NAL header. A good set replaces the one of its id; a refused one changes nothing.
+// Each takes a reader behind the NAL header. A set replaces the one of its id; when it is refused, none is left there.
 u32 H264DecDecodeSPS(H264DecBitReader reader, H264DecParamSets& sets);
 u32 H264DecDecodePPS(H264DecBitReader reader, H264DecParamSets& sets);
 

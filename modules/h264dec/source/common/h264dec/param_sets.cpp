@@ -92,15 +92,10 @@ u32 ReadCropping(H264DecBitReader& reader, H264DecSPS& sps) {
     return 0;
 }
 
-u32 ReadSps(H264DecBitReader& reader, H264DecSPS& sps) {
-    const u32 profile = reader.Bits(8);
-    reader.Bits(16);  // constraints and level
+u32 ReadSpsBehindId(H264DecBitReader& reader, H264DecSPS& sps) {
+    const u32 profile = sps.u8ProfileIdc;
     if (profile != 66 && profile != 77 && profile != 88 && profile != 100)
         return kErrors["VID_H264DEC_PROFILE_NOT_SUPPORT"];
-    sps.u8ProfileIdc = static_cast<u8>(profile);
-    const u32 id = reader.Ue();
-    if (id >= kMaxSps) return kErrors["ERR_VID_H264DEC_SPS_ID_EXCEED_31"];
-    sps.u8SeqParameterSetId = static_cast<u8>(id);
     if (profile == 100)
         if (const u32 error = ReadHighProfilePart(reader, sps)) return error;
     const u32 frameNumBits = reader.Ue();
@@ -113,12 +108,10 @@ u32 ReadSps(H264DecBitReader& reader, H264DecSPS& sps) {
     sps.u8GapsInFrameNumAllowedFlag = static_cast<u8>(reader.Flag());
     if (const u32 error = ReadSize(reader, sps)) return error;
     if (const u32 error = ReadCropping(reader, sps)) return error;
-    if (reader.Overrun()) return kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"];
-    sps.u8Valid = 1;
-    return 0;
+    return reader.Overrun() ? kErrors["ERR_VID_H264DEC_INPUTBS_LEN_OUT_RANGE"] : 0;
 }
 
-u32 ReadPps(H264DecBitReader& reader, const H264DecSPS& sps, H264DecPPS& pps) {
+u32 ReadPpsBehindIds(H264DecBitReader& reader, const H264DecSPS& sps, H264DecPPS& pps) {
     pps.u8EntropyCodingModeFlag = static_cast<u8>(reader.Flag());
     pps.u8BottomFieldPicOrderInFramePresentFlag = static_cast<u8>(reader.Flag());
     if (reader.Ue() != 0) return kErrors["ERR_VID_H264DEC_PPS_NUM_SLICE_GROUPS"];
@@ -155,24 +148,29 @@ u32 ReadPps(H264DecBitReader& reader, const H264DecSPS& sps, H264DecPPS& pps) {
 
 u32 H264DecDecodeSPS(H264DecBitReader reader, H264DecParamSets& sets) {
     H264DecSPS sps = {};
-    if (const u32 error = ReadSps(reader, sps)) return error;
-    sets.atSps[sps.u8SeqParameterSetId] = sps;
-    return 0;
+    sps.u8ProfileIdc = static_cast<u8>(reader.Bits(8));
+    reader.Bits(16);  // constraints and level
+    const u32 id = reader.Ue();
+    if (id >= kMaxSps) return kErrors["ERR_VID_H264DEC_SPS_ID_EXCEED_31"];
+    sps.u8SeqParameterSetId = static_cast<u8>(id);
+    const u32 error = ReadSpsBehindId(reader, sps);
+    sps.u8Valid = error == 0;
+    sets.atSps[id] = sps;
+    return error;
 }
 
 u32 H264DecDecodePPS(H264DecBitReader reader, H264DecParamSets& sets) {
-    H264DecPPS pps = {};
     const u32 id = reader.Ue(), spsId = reader.Ue();
     if (id >= kMaxPps) return kErrors["ERR_VID_H264DEC_PPS_PPSID_EXCEED_255"];
+    H264DecPPS& pps = sets.atPps[id] = {};
     if (spsId >= kMaxSps) return kErrors["ERR_VID_H264DEC_PPS_SPSID"];
     const H264DecSPS& sps = sets.atSps[spsId];
     if (!sps.u8Valid) return 0;  // the end of a PPS cannot be read without its SPS
     pps.u8PicParameterSetId = static_cast<u8>(id);
     pps.u8SeqParameterSetId = static_cast<u8>(spsId);
-    if (const u32 error = ReadPps(reader, sps, pps)) return error;
-    pps.u8Valid = 1;
-    sets.atPps[id] = pps;
-    return 0;
+    const u32 error = ReadPpsBehindIds(reader, sps, pps);
+    pps.u8Valid = error == 0;
+    return error;
 }
 
 }  // namespace orv::h264dec
