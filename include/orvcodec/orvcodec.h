@@ -584,11 +584,18 @@ enum {
  * whole picture in the same input are passed over without an error. */
 
 /* H.264: a call answers one picture or one error, the same ones in the same order with any number of workers, but later
- * with more. After a failed picture all are refused up to the next IDR picture, or an input with
- * VID_DECFLAG_FORGET_PARAM_SETS. A flush gives the pictures that are left, then the errors; the stream may go on behind
- * it. Lost slices are filled from the picture before and are no error: item 402 tells. Pictures before the first key
- * picture are passed over, and so are waiting ones that SetParam has made too large. Three warnings about missing
- * references go to standard output, each at most once for an instance. Pictures of an input beyond 128 fail. */
+ * with more; a flush hands out the rest. After a failed picture all are refused with its error up to the next key
+ * picture, or an input with VID_DECFLAG_FORGET_PARAM_SETS: ask the camera for a key picture at the first error. That is
+ * an IDR or I picture, or the one that ends a gradual refresh. A stream starts at such a picture, too; what comes or is
+ * shown before it is passed over. Lost slices and pictures are no error, but filled or left out. With
+ * VID_ITEM_DEC_VALID_MAP item 402 tells how much of a picture is sound, also of those predicted from something lost. A
+ * frame that lacks a field is answered by ERR_VID_H264DEC_LOST_FIELD. Parameter sets and messages may be inputs of
+ * their own, the slices of a picture may not. Of several pictures in an input one is decoded, rather an IDR picture.
+ * Streams with fields may have up to 128, but as a call answers one, those beyond 12 that wait are lost, the oldest
+ * first, and ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then. VID_DECFLAG_NO_OUTPUT means the picture of its input:
+ * older ones that are due still come if there is a buffer. A flush with it drops all pictures. Those that SetParam has
+ * made too large are passed over. Three warnings about missing references go to standard output, each at most once for
+ * an instance. */
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used */

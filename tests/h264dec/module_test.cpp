@@ -149,17 +149,25 @@ TEST(H264Module, RefusesPicturesAfterAnErrorUpToTheNextKeyPicture) {
 
 TEST(H264Module, ALostFieldIsReported) {
     const StreamParams params = {.profile = 66, .framesOnly = false};
-    H264Decoder decoder(32, 64);
-    const auto top = [&](u32 frameNum) {
-        return WritePicture(params, {.type = 'I',
-                                     .level = 10,
-                                     .frameNum = frameNum,
-                                     .poc = static_cast<s32>(2 * frameNum),
-                                     .idr = frameNum == 0,
-                                     .structure = kTopField});
+    const VidSwitchItem map = {VID_ITEM_DEC_VALID_MAP, 1};
+    H264Decoder decoder(32, 64, &map);
+    VidDecOutItem item = {};
+    item.u32Type = VID_ITEM_DEC_OUT_VALID_AREA;
+    decoder.output.ptItems = &item;
+    const auto decode = [&](char type, u32 frameNum, H264DecPicStruct structure) {
+        return decoder.Decode(WritePicture(params, {.type = type,
+                                                    .level = type == 'I' ? 10 : 0,
+                                                    .frameNum = frameNum,
+                                                    .poc = static_cast<s32>(2 * frameNum),
+                                                    .idr = type == 'I',
+                                                    .structure = structure,
+                                                    .activeRefs = 1}));
     };
-    EXPECT_EQ(VID_NO_PICTURE, decoder.Decode(WriteParamSets(params) + top(0)));
-    EXPECT_EQ(kErrors["ERR_VID_H264DEC_LOST_FIELD"], decoder.Decode(top(1)));
+    decoder.Decode(WriteParamSets(params));
+    EXPECT_EQ(VID_NO_PICTURE, decode('I', 0, kTopField));
+    EXPECT_EQ(kErrors["ERR_VID_H264DEC_LOST_FIELD"], decode('P', 1, kTopField));
+    EXPECT_EQ(0u, decode('P', 1, kBottomField));
+    EXPECT_EQ(0, item.l32ValidArea);  // something may refer to what was lost
 }
 
 TEST(H264Module, ChecksTheDigestInTheStream) {

@@ -45,7 +45,7 @@ class H264DecOutputOrder {
     // Nothing is held back any longer. The references stay, for a stream that goes on after the flush.
     void Finish() { ReleaseBeyond(0, 0); }
 
-    // Forgets all pictures and errors, and waits for a key picture again.
+    // Forgets what is not owed yet, and waits for a key picture again.
     void Discard();
 
     // A call gets the oldest answer that no call before it got, if there is one.

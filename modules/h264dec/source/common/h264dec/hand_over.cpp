@@ -308,6 +308,7 @@ void H264DecCloseFirstField(H264DecMTDecoder& decoder) {
     H264DecDrain(decoder);
     H264DecRepeatField(*store);
     decoder.tOrder.AddLoneField(*store);
+    if (decoder.u8PrevIsReference) DistrustReferences(decoder);  // the other field would be one, too
 }
 
 void H264DecHandOver(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const u8* records,

@@ -8,7 +8,7 @@
 namespace orv::h264dec {
 namespace {
 
-// Another stream follows, or another position in this one: nothing of the old one comes out any more.
+// Another stream follows, or another position in this one: of the old one only what earlier calls are owed comes out.
 void ForgetStream(H264DecMTDecoder& decoder) {
     H264DecDrain(decoder);
     H264DecCloseFirstField(decoder);

@@ -104,9 +104,9 @@ void H264DecOutputOrder::QueueError(u32 status) {
 
 void H264DecOutputOrder::Discard() {
     Finish();
-    for (const H264DecAnswer& answer : queue_)
-        if (answer.ptStore) H264DecReleaseOutput(*answer.ptStore);
-    *this = {};
+    while (FirstWaiting() != queue_.end())
+        if (H264DecFrameStore* const store = queue_.Take(FirstWaiting()).ptStore) H264DecReleaseOutput(*store);
+    state_ = kJoining;
 }
 
 void H264DecOutputOrder::SettleCall() {
