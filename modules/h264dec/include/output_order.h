@@ -41,6 +41,7 @@ class H264DecOutputOrder {
     void Judge(const H264DecOutcome& outcome);
     void AddLoneField(H264DecFrameStore& store);
     void AddError(u32 status, s64 call);  // one for an input
+    void NoteLoss();                      // references lack between the latest picture and the next one
 
     // Nothing is held back any longer. The references stay, for a stream that goes on after the flush.
     void Finish() { ReleaseBeyond(0, 0); }
@@ -74,6 +75,7 @@ class H264DecOutputOrder {
     u32 error_;  // that answers while refusing
     s64 lastFailedCall_;
     bool refreshFailed_;
+    bool behindLoss_;  // the next picture
     // The key picture at which the stream was joined, until it leaves those held back: what is shown before it and
     // comes meanwhile lacks its references. Null behind an IDR picture, which nothing refers across.
     const H264DecFrameStore* joinedAt_;
@@ -81,6 +83,7 @@ class H264DecOutputOrder {
     s32 delay_;
     H264DecFrameStore* held_[kOutputDelay + 1];  // whole pictures that later ones may still overtake
     s32 heldCount_;
+    s64 releasedKey_;  // of the latest one that left them
 
     // The answers that are owed, and behind them those that wait for their call: pictures, errors, and one too many
     static constexpr s32 kMaxWaitingErrors = kMaxWaitingPictures;

@@ -104,11 +104,10 @@ H264DecFrameStore* TakeStore(H264DecMTDecoder& decoder) {
     }
 }
 
-// Pictures were lost that the next ones may refer to, so what these predict is not sound. Nor does a refresh end well.
+// Pictures were lost that the next ones may refer to, so what these predict is not sound.
 void DistrustReferences(H264DecMTDecoder& decoder) {
-    decoder.l32RecoveryFrameNum = kNoRecovery;
-    if (!decoder.tOutput.l32ValidMapOn) return;
     H264DecDrain(decoder);
+    decoder.tOrder.NoteLoss();
     const H264DecRefFrames& refs = decoder.tDpb.tRefs;
     for (s32 i = 0; i < refs.l32Count; ++i)
         if (const H264DecFrameStore* store = refs.atFrame[i].ptStore) H264DecClearValidMap(*store);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
+#include <utility>
 
 #include "h264dec/include/errors.h"
 
@@ -23,6 +25,8 @@ void H264DecOutputOrder::Judge(const H264DecOutcome& outcome) {
         state_ = kPlaying;
         joinedAt_ = outcome.u8Idr ? nullptr : outcome.ptStore;
     }
+    // The host may have jumped to another place, from which order counts do not go on.
+    if (std::exchange(behindLoss_, false) && key) ReleaseBeyond(0, kLostField);
     const bool passedOver = IsPassedOver(outcome, key);
     if (good && !passedOver && state_ == kPlaying) {
         delay_ = outcome.l32OutputDelay;
@@ -64,6 +68,11 @@ void H264DecOutputOrder::AddLoneField(H264DecFrameStore& store) {
 }
 
 void H264DecOutputOrder::Hold(H264DecFrameStore& store) {
+    // So it has, unnoticed: what comes now would overtake the old pictures for ever.
+    if (store.s64OutputKey < releasedKey_) {
+        ReleaseBeyond(0, kLostField);
+        releasedKey_ = std::numeric_limits<s64>::min();
+    }
     held_[heldCount_++] = &store;
     ReleaseBeyond(delay_, kLostField);
 }
@@ -74,6 +83,7 @@ void H264DecOutputOrder::ReleaseBeyond(s32 limit, u32 lostField) {
         H264DecFrameStore** const first = std::min_element(held_, held_ + heldCount_, earlier);
         H264DecFrameStore& store = **first;
         std::copy(first + 1, held_ + heldCount_, first);
+        releasedKey_ = store.s64OutputKey;
         if (&store == joinedAt_) joinedAt_ = nullptr;
         if (store.u8Unwanted)
             H264DecReleaseOutput(store);
@@ -90,6 +100,10 @@ void H264DecOutputOrder::AddPicture(H264DecFrameStore& store, u32 status) {
     H264DecReleaseOutput(*queue_.Take(std::find_if(FirstWaiting(), queue_.end(), IsPicture)).ptStore);
     const auto tells = [](const H264DecAnswer& answer) { return answer.u32Status == kPicturesDropped; };
     if (std::none_of(FirstWaiting(), queue_.end(), tells)) QueueError(kPicturesDropped);
+}
+
+void H264DecOutputOrder::NoteLoss() {
+    refreshFailed_ = behindLoss_ = true;
 }
 
 void H264DecOutputOrder::AddError(u32 status, s64 call) {
