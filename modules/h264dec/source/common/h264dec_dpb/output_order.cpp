@@ -68,7 +68,7 @@ void H264DecOutputOrder::AddLoneField(H264DecFrameStore& store) {
 }
 
 void H264DecOutputOrder::Hold(H264DecFrameStore& store) {
-    // So it has, unnoticed: what comes now would overtake the old pictures for ever.
+    // Counts have gone back without a loss that the stream tells: what comes now would overtake the old for ever.
     if (store.s64OutputKey < releasedKey_) {
         ReleaseBeyond(0, kLostField);
         releasedKey_ = std::numeric_limits<s64>::min();
