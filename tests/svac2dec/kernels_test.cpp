@@ -83,7 +83,7 @@ TEST(Svac2Kernels, Dequantisers) {
             slot,
             [side = side](auto kernel, KernelRun& run) {
                 const s16* steps = run.Input<s16>(2, 4, 300);
-                kernel(run.Output<s16>(side * side, -109, 109, 16), steps, side == 32);
+                kernel(run.Output<s16>(side * side, -2000, 2000, 16), steps, side == 32);
             },
             30);
 }

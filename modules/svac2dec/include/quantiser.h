@@ -48,6 +48,11 @@ constexpr s16 SVAC2DecAcQuant(s32 qIndex, s32 delta) {
     return SVAC2DecAcQLookup[Clip3(0, kMaxQIndex, qIndex + delta)];
 }
 
+// The size of a coefficient: that of its level times the step, within 16 bits. The largest transform shifts by 1.
+[[gnu::always_inline]] inline s32 SVAC2DecDequantise(s32 level, s32 step, s32 shift) {
+    return std::min(level * step >> shift, s32{INT16_MAX});
+}
+
 // The index of each of the 64 quantizer numbers that encoders show to people
 inline constexpr std::array<s32, 64> SVAC2DecQuantizerToQindex = [] {
     std::array<s32, 64> indices = {};

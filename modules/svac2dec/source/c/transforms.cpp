@@ -1,5 +1,6 @@
-// The inverse transforms and dequantisation. Whatever leaves 16 bits wraps.
+// The inverse transforms, in which whatever leaves 16 bits wraps, and dequantisation.
 #include "svac2dec/include/kernel_forms.h"
+#include "svac2dec/include/quantiser.h"
 #include "svac2dec/include/transform_networks.h"
 
 namespace orv::svac2dec {
@@ -56,7 +57,7 @@ void AddDc(const s16* coefs, u8* dst, ptrdiff_t stride) {
 
 void Dequantise(s16* coefs, s32 count, const s16* dcAndAc, s32 shift) {
     for (s32 i = 0; i < count; ++i) {
-        const s32 magnitude = std::max<s32>(coefs[i], -coefs[i]) * dcAndAc[i > 0] >> shift;
+        const s32 magnitude = SVAC2DecDequantise(std::abs(coefs[i]), dcAndAc[i > 0], shift);
         coefs[i] = static_cast<s16>(coefs[i] < 0 ? -magnitude : magnitude);
     }
 }

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "svac2dec/include/block_layer.h"
+#include "svac2dec/include/quantiser.h"
 #include "svac2dec/source/common/token_tables.h"
 
 namespace orv::svac2dec {
@@ -95,7 +96,7 @@ struct Token {
     return {category.first + extra, number < 2 ? u8{4} : u8{5}};
 }
 
-// The hottest loop of the decoder. Products beyond 16 bits wrap.
+// The hottest loop of the decoder.
 [[gnu::noinline]] s32 SVAC2DecCoefs(SVAC2DecBlockContext& block, const CoefProbs& bands, s32 ctx, const ScanStep* scan,
                                     s32 txSize, const DequantPair& steps) {
     u8 energy[32 * 32];
@@ -124,7 +125,7 @@ struct Token {
         const Token token = SVAC2DecRead(reader, probs[kNotOne])
                                 ? ReadLargeToken(reader, kParetoProbs[probs[kNotOne] - 1])
                                 : Token{1, 1};
-        const s32 magnitude = token.magnitude * steps[at != scan] >> shift;
+        const s32 magnitude = SVAC2DecDequantise(token.magnitude, steps[at != scan], shift);
         const s32 sign = -SVAC2DecReadBit(reader);
         block.as16Coefs[at->index] = static_cast<s16>((magnitude ^ sign) - sign);
         energy[at->index] = token.energy;

@@ -1,4 +1,4 @@
-// Dequantisation; products beyond 16 bits saturate, where the portable form wraps.
+// Dequantisation
 #include "common/simd/vectors.h"
 #include "svac2dec/include/kernel_forms.h"
 
