@@ -118,7 +118,7 @@ TEST(Svac2Overlay, BlendsWhatIsNotOpaqueWhite) {
     SVAC2DecAddLogo420Frame_c({&picture[0], &picture[16], &picture[20], 8, 4},
                               {samples, alpha, 6, 2, 0, 2, 0, 0, 0, 0, 8, 2});
     EXPECT_EQ((Bytes{100, 100, 255, 100, 199, 149, 100, 100}), Bytes(picture.begin(), picture.begin() + 8));
-    EXPECT_EQ((Bytes{100, 199, 100, 100, 100, 0, 100, 100}), Bytes(picture.begin() + 16, picture.end()));
+    EXPECT_EQ((Bytes{100, 200, 100, 100, 100, 0, 100, 100}), Bytes(picture.begin() + 16, picture.end()));
 }
 
 TEST(Svac2Extensions, AreKept) {

@@ -13,8 +13,8 @@ namespace {
 // The canvas is a 4:2:0 overlay, followed by its alpha planes. These keep the picture everywhere, so only the opaque
 // white of the glyphs shows. What falls outside is clipped.
 constexpr s32 kCanvasWidth = 4096, kCanvasHeight = 540;
-constexpr s32 kCanvasBytes = kCanvasWidth * kCanvasHeight * 3 / 2;
-constexpr u8 kWhite = 255, kKeepPicture = 255;
+constexpr s32 kLumaBytes = kCanvasWidth * kCanvasHeight, kCanvasBytes = kLumaBytes * 3 / 2;
+constexpr u8 kWhite = 255, kColourless = 128, kKeepPicture = 255;
 
 constexpr s32 kFontUnit = 64;  // FreeType counts sixty-fourths of a sample
 
@@ -25,7 +25,8 @@ void OpenRenderer(SVAC2DecOsdRenderer& renderer, VideoManager* manager) {
     if (FT_New_Face(renderer.ptLibrary, font.path, 0, &renderer.ptFace) != 0) return;
     renderer.pu8Canvas = static_cast<u8*>(VideoManagerHeapMalloc(manager, 2 * kCanvasBytes, 16));
     if (!renderer.pu8Canvas) return;
-    std::memset(renderer.pu8Canvas, 0, kCanvasBytes);
+    std::memset(renderer.pu8Canvas, 0, kLumaBytes);
+    std::memset(renderer.pu8Canvas + kLumaBytes, kColourless, kCanvasBytes - kLumaBytes);
     std::memset(renderer.pu8Canvas + kCanvasBytes, kKeepPicture, kCanvasBytes);
 }
 
