@@ -41,9 +41,12 @@ u32 DecoderChain::Open(const DecoderSettings& settings, VideoManager* manager) {
     bufferBytes_ = DecodeBufferBytes(settings);
     decodeBuffer_ = static_cast<u8*>(VideoManagerSlowMalloc(manager, bufferBytes_, 16));
     if (!decodeBuffer_) return kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_DECOUT_IMAGE"];
+    const DecodedPicture largest = LargestPicture(settings);
+    if (const u32 error = motion_.Configure(settings.motion, largest.width, largest.height, largest.imageType, manager))
+        return error;
     if (settings.param.tOutput.u32YuvType != VID_YUV_420) return 0;
-    if (settings.filterMode == kFilterDeblock) VideoUnitDecOpenDeblock(LargestPicture(settings));
-    return OpensCrossFilter(settings) ? VideoUnitDecOpenCross(LargestPicture(settings)) : 0;
+    if (settings.filterMode == kFilterDeblock) VideoUnitDecOpenDeblock(largest);
+    return OpensCrossFilter(settings) ? VideoUnitDecOpenCross(largest) : 0;
 }
 
 // Pictures can do without it, so nothing counts as a failure.

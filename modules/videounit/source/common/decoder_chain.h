@@ -10,7 +10,7 @@ namespace orv {
 
 class DecoderChain {
  public:
-    // Takes the buffers and the filters that an instance has for good.
+    // Takes the buffers, and opens the modules whose memory depends on the largest picture.
     u32 Open(const DecoderSettings& settings, VideoManager* manager);
 
     // Opens and changes the modules as the settings want it.

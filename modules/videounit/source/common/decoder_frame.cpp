@@ -52,12 +52,12 @@ void CompleteMotionRecord(const DecoderSettings& settings, const VidDecParam& pa
     if (!settings.direct) TellMotionPicture(param.tMotion, picture.width, picture.height, picture.imageType);
 }
 
-u32 VideoUnitDecCreate(VideoUnitDecHandle& decoder, ImgBannerLogoParam& movingLogos) {
+u32 VideoUnitDecCreate(VideoUnitDecHandle& decoder, const DecoderSettings& largest, ImgBannerLogoParam& movingLogos) {
     const DecoderSettings& settings = decoder.settings;
     if (settings.direct) return 0;
     if (!IsOpenLayout(settings.param.tOutput.u32YuvType))
         return kFrameErrors["ERR_VID_DEC_OPEN_OUTPUT_YUVTYPE_UNSUPPORT"];
-    if (const u32 error = decoder.chain.Open(settings, decoder.manager)) return error;
+    if (const u32 error = decoder.chain.Open(largest, decoder.manager)) return error;
     return decoder.chain.Configure(settings, movingLogos);
 }
 
@@ -69,26 +69,28 @@ u32 VideoUnitDecFree(VideoUnitDecHandle* decoder) {
     return end.record ? kFrameErrors["ERR_VID_DEC_CLOSE_FREE_DECHANDLE"] : 0;
 }
 
-u32 VideoUnitDecOpen(VideoUnitDecHandle** opened, const DecoderSettings& settings, ImgBannerLogoParam& movingLogos) {
-    const VidDecCodecPart& codec = settings.param.tCodec;
+// There is room for the largest pictures; the chain is set up for those of the settings.
+u32 VideoUnitDecOpen(VideoUnitDecHandle** opened, const DecoderSettings& largest, const DecoderSettings& settings,
+                     ImgBannerLogoParam& movingLogos) {
+    const VidDecCodecPart& codec = largest.param.tCodec;
     if (!IsPictureSize(codec.l32MaxWidth, codec.l32MaxHeight)) return kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"];
     const CodecChoiceErrors errors = {kFrameErrors["ERR_VID_SELF_DEC_TYPE"], kFrameErrors["ERR_VID_DEC_OPEN_HANDLE"],
                                       kFrameErrors["ERR_VID_SELF_DEC_FUNCTION"]};
     CodecChoice<VidDecoderOps> choice;
     const VidDecoderOps* const operations = VideoUnitFindDecoder(codec.u32CodecId);
-    if (const u32 error = ChooseCodec(operations, settings.param, errors, &choice)) return error;
+    if (const u32 error = ChooseCodec(operations, largest.param, errors, &choice)) return error;
 
     const InstanceErrors memoryErrors = {kFrameErrors["ERR_VID_DEC_OPEN_MEM_INIT"],
                                          kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_HANDLE"]};
-    const s64 bytes = VideoUnitDecGetMemSize(settings, kInstanceBytes<VideoUnitDecHandle>, choice.bytes);
+    const s64 bytes = VideoUnitDecGetMemSize(largest, kInstanceBytes<VideoUnitDecHandle>, choice.bytes);
     VideoUnitDecHandle* decoder = nullptr;
     if (const u32 error = CreateInstance(bytes, memoryErrors, &decoder)) return error;
     decoder->settings = settings;
     decoder->openedWidth = decoder->codecWidth = codec.l32MaxWidth;
     decoder->openedHeight = decoder->codecHeight = codec.l32MaxHeight;
 
-    u32 error = VideoUnitDecCreate(*decoder, movingLogos);
-    if (!error) error = decoder->codec.Open(choice, settings.param, decoder->manager);
+    u32 error = VideoUnitDecCreate(*decoder, largest, movingLogos);
+    if (!error) error = decoder->codec.Open(choice, largest.param, decoder->manager);
     if (error) {
         VideoUnitDecFree(decoder);
         return error;
@@ -151,7 +153,7 @@ u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
     DecoderSettings largest = latest;
     largest.param.tCodec.l32MaxWidth = svac.openedWidth;
     largest.param.tCodec.l32MaxHeight = svac.openedHeight;
-    if (const u32 error = VideoUnitDecOpen(opened, largest, largest.param.tOverlay.tBannerLogo)) return error;
+    if (const u32 error = VideoUnitDecOpen(opened, largest, latest, latest.param.tOverlay.tBannerLogo)) return error;
     const u32 error = ChangeDecoder(**opened, latest, latest.param.tOverlay.tBannerLogo);
     if (error) VideoUnitDecFree(*opened);
     return error;
@@ -191,11 +193,12 @@ void ChangeStandby(VideoUnitDecoder& handle, DecoderSettings next) {
 // One call of the codec, and of the chain when a picture comes out.
 u32 ProcessWith(VideoUnitDecoder& handle, VideoUnitDecHandle& decoder, VidDecInput* input, VidDecOutput* output) {
     const bool direct = decoder.settings.direct;
-    if (direct && !output->pu8Picture && !(VidDecFlags(*input) & VID_DECFLAG_NO_OUTPUT))
-        return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
+    const bool hasBuffer = output->pu8Picture || !(VidDecFlags(*input) & VID_DECFLAG_NO_OUTPUT);
+    if (direct && !output->pu8Picture && hasBuffer) return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
 
     VidDecOutput decoded = {};
-    decoded.pu8Picture = direct ? output->pu8Picture : decoder.chain.BufferForCodec(decoder.settings);
+    // When the host needs no buffer and brings none, the codec gets none either: older pictures can't go out.
+    decoded.pu8Picture = direct || !hasBuffer ? output->pu8Picture : decoder.chain.BufferForCodec(decoder.settings);
     decoded.ptMbInfo = direct ? output->ptMbInfo : nullptr;
     decoded.ptItems = output->ptItems;
     const u32 answer = decoder.codec.Operations().Process(decoder.codec.Handle(), input, &decoded);
@@ -210,7 +213,8 @@ u32 ProcessWith(VideoUnitDecoder& handle, VideoUnitDecHandle& decoder, VidDecInp
     output->u32UserValue = decoded.u32UserValue;
     if (direct) return answer;
     if (const u32 error = decoder.chain.VideoUnitDecReconfigure(decoder.settings, decoded)) return error;
-    return input->l32NoPostProc ? 0 : decoder.chain.Process(decoder.settings, decoded.pu8Picture, output->pu8Picture);
+    if (input->l32NoPostProc || !hasBuffer) return 0;
+    return decoder.chain.Process(decoder.settings, decoded.pu8Picture, output->pu8Picture);
 }
 
 }  // namespace
@@ -223,7 +227,7 @@ ORV_ENTRY u32 VideoUnitDecoderOpen(VideoUnitDecoder** handle, VidDecParam* param
     *handle = nullptr;
     VideoUnitDecHandle* decoder = nullptr;
     const DecoderSettings settings = ReadDecoderSettings(*param);
-    if (const u32 error = VideoUnitDecOpen(&decoder, settings, param->tOverlay.tBannerLogo)) return error;
+    if (const u32 error = VideoUnitDecOpen(&decoder, settings, settings, param->tOverlay.tBannerLogo)) return error;
     CompleteMotionRecord(settings, *param);
     *handle = new (std::nothrow) VideoUnitDecoder{decoder, false, nullptr};
     if (*handle) return 0;
