@@ -58,7 +58,7 @@ TEST(Svac2Module, RefusesSequencesByName) {
                   OutcomesOf({Key(), Key(sequence), Inter(1), Key(largest)}));
 }
 
-TEST(Svac2Module, HoldsTheFaultOfAPictureHeaderUntilTheNextSequence) {
+TEST(Svac2Module, HoldsTheFaultOfAPictureHeaderUntilTheNextKeyPicture) {
     const auto inter = [](const Sequence& sequence, const Picture& picture) {
         return sequence.Header() + picture.Header(sequence) + Slice();
     };
@@ -76,20 +76,32 @@ TEST(Svac2Module, HoldsTheFaultOfAPictureHeaderUntilTheNextSequence) {
     const Bytes keyAlone = Picture{}.Header({}) + Slice();
     for (const auto& [input, name] : cases)
         EXPECT_EQ((Answers{"I", name, name, "DROP_FRAME", "I", "P"}),
-                  OutcomesOf({Key(), input, keyAlone, Sequence{}.Header() + Inter(9, 9), Key(), Inter(1)}));
+                  OutcomesOf({Key(), input, Inter(1), Sequence{}.Header() + Inter(9, 9), keyAlone, Inter(1)}));
+}
+
+// The encoder goes on from the sets that it has sent, also where a reference was lost.
+TEST(Svac2Module, StoresReferenceSetsOfWholeHeaders) {
+    const Bytes key = Picture{}.Header({}) + Slice(), header = InterHeader(9, 2);
+    const auto stored = [](u32 number) {
+        return Picture{.number = number, .distances = {0, 0}, .storedSet = true}.Header({}) + Slice();
+    };
+    const Bytes brokenOff(header.begin(), header.begin() + 8);
+    EXPECT_EQ((Answers{"I", "P", "DROP_FRAME", "I", "P"}), OutcomesOf({Key(), Inter(1), brokenOff, key, stored(1)}));
+    EXPECT_EQ((Answers{"I", "P", "DROP_FRAME", "I", "P"}),
+              OutcomesOf({Key(), Inter(1), header + Slice(), key, stored(2)}));
 }
 
 TEST(Svac2Module, GoesOnBehindPicturesWithoutSoundData) {
-    const std::pair<Bytes, const char*> cases[] = {
-        {InterHeader(1), "DROP_SLICE"},
-        {InterHeader(1) + Slice(7, 1), "DROP_SLICE"},  // runs out of data
-        {InterHeader(1) + Unit(kUnitEndOfStream) + Slice(), "NALU_TYPE"},
-        {Unit(kUnitEndOfStream) + Inter(1), "NALU_TYPE"},
+    const std::tuple<Bytes, const char*, const char*> cases[] = {
+        {InterHeader(1), "DROP_SLICE", "P?"},
+        {InterHeader(1) + Slice(7, 1), "DROP_SLICE", "P?"},  // runs out of data
+        {InterHeader(1) + Unit(kUnitEndOfStream) + Slice(), "NALU_TYPE", "P"},
+        {Unit(kUnitEndOfStream) + Inter(1), "NALU_TYPE", "P"},
     };
     const Sequence wide = {.width = 640};
-    for (const auto& [input, name] : cases)
-        EXPECT_EQ((Answers{"I", name, "P", "P"}),
-                  OutcomesOf({Key(wide), input, InterHeader(2) + Slice(3, 40000), Inter(3)}));
+    for (const auto& [input, name, next] : cases)
+        EXPECT_EQ((Answers{"I", name, next, next, "I", "P"}),
+                  OutcomesOf({Key(wide), input, InterHeader(2) + Slice(3, 40000), Inter(3), Key(wide, 4), Inter(5)}));
 }
 
 TEST(Svac2Module, DecodesOnlyWhatHasItsOwnHeader) {

@@ -303,7 +303,7 @@ TEST(Svac2SidePaths, PassesOverTheEndOfATile) {
         SVAC2DecReader reader;
         SVAC2DecReaderInit(reader, data.data(), static_cast<s32>(data.size()));
         SVAC2DecReadLiteral(reader, 20);
-        SVAC2DecSkipTileEnd(reader, data.data());
+        SVAC2DecSkipEnd(reader, data.data());
         EXPECT_EQ(end, SVAC2DecReaderFindEnd(reader) - data.data());
     }
 }

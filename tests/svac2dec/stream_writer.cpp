@@ -11,9 +11,9 @@ namespace {
 
 void WriteReferences(BitWriter& bits, const Picture& picture, u32 count) {
     bits.Bits(0, 5);  // no reference is released
-    bits.Flag(true);  // the set is written out
-    bits.Bits(0, 6);  // and stored first
-    for (u32 i = 0; i < count; ++i) {
+    bits.Flag(!picture.storedSet);
+    bits.Bits(0, 6);  // the place where the set is stored
+    for (u32 i = 0; i < count && !picture.storedSet; ++i) {
         if (i == 2) bits.Flag(picture.distances[i] < 0);
         bits.Bits(static_cast<u32>(std::abs(picture.distances[i])), 6);
     }
@@ -131,9 +131,12 @@ std::string Decoder::Flush() {
 std::string Decoder::Process(VidDecInput input) {
     output = {};
     output.pu8Picture = buffer_.data();
+    VidDecOutItem valid = {VID_ITEM_DEC_OUT_VALID_AREA, 0, {}, 0};
+    output.ptItems = &valid;
     const u32 result = instance_.Process(input, output);
     picture.assign(buffer_.begin(), buffer_.begin() + output.l32Width * output.l32Height * 3 / 2);
-    if (result == 0) return output.l32PictureType == VID_PICTURE_I ? "I" : "P";
+    if (result == 0)
+        return std::string(output.l32PictureType == VID_PICTURE_I ? "I" : "P") + (valid.l32ValidArea == 100 ? "" : "?");
     if (result == VID_NO_PICTURE) return "";
     return test::ErrorName(instance_.operations.AnalyzeErrorCode, result, "SVAC2DEC_");
 }

@@ -34,6 +34,7 @@ struct Sequence {
 struct Picture {
     u32 number = 0;
     std::vector<s32> distances = {};  // none: a key picture
+    bool storedSet = false;           // those that were written out last count in their place
     std::vector<u32> released = {};
     u32 filterCode = 0;
     Fields tileFields = nullptr;
@@ -48,7 +49,7 @@ class Decoder {
  public:
     explicit Decoder(s32 width = 1280, s32 height = 256, s32 workers = 0);
 
-    // "I", "P", "" for no picture, or the end of the error's name
+    // "I" or "P", with a question mark when it is not sound; "" for no picture, or the end of the error's name
     std::string Decode(const Bytes& input, u32 flags = 0);
     std::string Flush();
 

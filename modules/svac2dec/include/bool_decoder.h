@@ -116,8 +116,9 @@ constexpr s32 kBadCode = -1;
 s32 SVAC2DecReadBoolUvlc(SVAC2DecReader& reader);
 s32 SVAC2DecReadEPExGolomb(SVAC2DecReader& reader);
 
-// Behind the last superblock of a tile: passes over the bits that close its data, which began at `data`.
-void SVAC2DecSkipTileEnd(SVAC2DecReader& reader, const u8* data);
+// Behind the last decision: passes over the bits that close the data, which began at `data`. False: these are missing,
+// and the last decisions were not those of the encoder.
+bool SVAC2DecSkipEnd(SVAC2DecReader& reader, const u8* data);
 
 // Behind the last byte of which the reader has used a bit.
 const u8* SVAC2DecReaderFindEnd(const SVAC2DecReader& reader);

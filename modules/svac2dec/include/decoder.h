@@ -1,8 +1,9 @@
 // The decoder instance. The calling thread reads the headers and keeps the frames; pictures are decoded in a context,
 // by its worker or at once.
 //
-// Every access unit that holds a picture or a fault has one outcome. Outcomes wait in a queue and reach the host in
-// decoding order, one with each call, so workers delay them and change nothing else.
+// Every access unit that holds a picture or a fault has one outcome, unless the host did not want the picture. Outcomes
+// wait in a queue and reach the host in decoding order, one with each call, so workers delay them and change nothing
+// else.
 #pragma once
 
 #include "orvcodec/orvcodec.h"
@@ -26,6 +27,7 @@ struct SVAC2DecOutcome {
     SVAC2DecDpbFrame* ptFrame;  // held; null for a fault in the headers
     u32 u32Status;
     bool bInFlight;
+    bool bWanted;  // else the picture leaves the queue when it has ended well
 };
 
 struct SVAC2DecMTDecoder {
@@ -39,7 +41,7 @@ struct SVAC2DecMTDecoder {
     SVAC2DecHeaderState tHeaders;
     SVAC2DecSecParam tSecurity;
     SVAC2DecExtensionInfo tExtensions;  // of the current input
-    u32 u32HeldError;                   // of a picture header: it answers all inputs up to the next sequence header
+    u32 u32HeldError;                   // of a picture header: it answers all inputs up to one that can start a stream
 
     SVAC2DecDpb tDpb;
     u8* pu8SegmentMemory;
@@ -77,11 +79,15 @@ u32 SVAC2DecDetectAccessUnitPPS(SVAC2DecMTDecoder& decoder, SVAC2DecNaluChain un
 // ---- Pictures on their way
 
 // Starts the picture whose header was read last and queues its outcome; after an error nothing is queued.
-u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, u32 userValue);
+u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, const VidDecInput& input);
 
-// Waits for the oldest picture in flight.
+// Take back the oldest picture in flight, those that have ended, or all.
 void SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder);
 void SVAC2DecCollectFinished(SVAC2DecMTDecoder& decoder);
+void SVAC2DecCollectAll(SVAC2DecMTDecoder& decoder);
+
+// The host is done with an outcome's frame, if there is one.
+void SVAC2DecMarkDpbFrameFree(SVAC2DecDpbFrame* frame);
 
 // What follows does not refer to anything before.
 void SVAC2DecStartAnew(SVAC2DecMTDecoder& decoder);

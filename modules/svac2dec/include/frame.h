@@ -36,6 +36,7 @@ struct SVAC2DecDpbFrame {
     u8 u8InUse;    // can be found as a reference
     u8 u8Marked;   // is wanted as one; u8InUse follows at the next complete release
     u8 u8Inter;
+    bool bSound;  // neither damaged nor predicted from anything that is; known when the picture has ended
     u32 u32UserValue;
     SVAC2DecExtensionInfo tExtensions;
 };

@@ -119,9 +119,10 @@ struct SVAC2DecHeaderState {
     SVAC2DecProbContext tProbs;
     s8 as8StoredSets[kStoredRefSets][kMaxRefs];
     s32 l32LastRefCount;  // of the last inter picture
+    bool bSound;          // neither this header nor one since the last key picture was cut short or came twice
 };
 
-// Reads a picture header into the state; after an error the state is of no use until the next key picture.
+// Reads a picture header into the state, which is of no use after an error.
 u32 SVAC2DecodePPS(SVAC2DecBitstream& bits, const SVAC2DecSPS& sps, SVAC2DecHeaderState& state);
 
 // Its parts in other files

@@ -54,11 +54,14 @@ s32 SVAC2DecReadEPExGolomb(SVAC2DecReader& reader) {
     return ReadExpGolomb(reader, 1, 29);  // the value stays within 30 bits
 }
 
-void SVAC2DecSkipTileEnd(SVAC2DecReader& reader, const u8* data) {
+bool SVAC2DecSkipEnd(SVAC2DecReader& reader, const u8* data) {
+    // Zeros at the end of the data look like those of the next start code, and nothing is missing without them.
+    const bool onlyZerosMissing = reader.uValue == 0 && reader.l32Count >= -16;
     const s32 toWholeByte = (reader.l32Count & 7) != 0 ? reader.l32Count & 7 : 8;
     const s32 bits = toWholeByte + (EndsPadded(reader, data) ? 16 : 8);
     for (s32 i = 0; i < bits; ++i)
         SVAC2DecRead<1>(reader, kEvenChance);
+    return onlyZerosMissing || reader.l32Count >= -8;
 }
 
 const u8* SVAC2DecReaderFindEnd(const SVAC2DecReader& reader) {

@@ -19,11 +19,15 @@ u32 ReadSequenceHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits) {
 
 u32 ReadPictureHeader(SVAC2DecMTDecoder& decoder, SVAC2DecBitstream bits, SVAC2DecAccessUnit& unit) {
     if (!decoder.bSpsValid) return kErrors["ERR_VID_SVAC2DEC_SLICE_SPS_INVALID"];
+    SVAC2DecHeaderState next = decoder.tHeaders;
+    const u32 error = SVAC2DecodePPS(bits, decoder.tSps, next);
+    if (decoder.u32HeldError && next.tPps.u8Inter) return 0;
+    if (error) return error;
+    decoder.u32HeldError = 0;
     ++decoder.tDpb.s64DecodeCount;
-    const SVAC2DecPPS& pps = decoder.tHeaders.tPps;
-    const bool losesVectors = unit.bHasHeader && pps.u8Inter;
-    if (const u32 error = SVAC2DecodePPS(bits, decoder.tSps, decoder.tHeaders)) return error;
-    if (losesVectors && pps.u8Inter && decoder.tSps.UsesPreviousVectors())
+    const bool losesVectors = unit.bHasHeader && decoder.tHeaders.tPps.u8Inter;
+    decoder.tHeaders = next;
+    if (losesVectors && next.tPps.u8Inter && decoder.tSps.UsesPreviousVectors())
         unit.u32Fault = kErrors["ERR_VID_SVAC2DEC_DROP_FRAME"];
     else if (unit.bHasHeader)
         unit.u32Fault = 0;  // it was that of the picture before

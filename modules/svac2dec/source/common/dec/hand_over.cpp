@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "runtime/include/block_carver.h"
+#include "runtime/include/codec_module.h"
 #include "runtime/include/dec_workers.h"
 #include "svac2dec/include/decoder.h"
 #include "svac2dec/include/errors.h"
@@ -92,6 +93,7 @@ u32 GetRecFrame(SVAC2DecMTDecoder& decoder, SVAC2DecContext& context, u32 userVa
         return error;
     context.ptFrame->u32UserValue = userValue;
     context.ptFrame->tExtensions = decoder.tExtensions;
+    context.ptFrame->bSound = decoder.tHeaders.bSound;
     ++context.ptFrame->l32Holds;
     return 0;
 }
@@ -113,12 +115,23 @@ u32 PreparePicture(SVAC2DecMTDecoder& decoder, SVAC2DecContext& context, u32 use
     return 0;
 }
 
+// The frames that the picture builds on have ended before it.
+bool IsSound(const SVAC2DecContext& context) {
+    return context.u32Status == 0 && !context.bCutShort && context.ptFrame->bSound &&
+           (!context.ptPrevious || context.ptPrevious->bSound) &&
+           std::ranges::all_of(context.atRef, [](const auto& ref) { return !ref.ptFrame || ref.ptFrame->bSound; });
+}
+
 // Pictures end in the order in which they began.
 void SVAC2DecExitDecAccessUnit(SVAC2DecMTDecoder& decoder, const SVAC2DecContext& context) {
+    context.ptFrame->bSound = IsSound(context);
     HoldReferences(context, -1);
     SVAC2DecOutcome& outcome = *std::ranges::find_if(decoder.tOutcomes, &SVAC2DecOutcome::bInFlight);
     outcome.bInFlight = false;
     if (outcome.u32Status == 0) outcome.u32Status = context.u32Status;
+    if (outcome.u32Status != 0 || outcome.bWanted) return;
+    SVAC2DecMarkDpbFrameFree(outcome.ptFrame);
+    decoder.tOutcomes.Take(&outcome);
 }
 
 // Each picture with segmentation needs the whole map of the one before.
@@ -129,13 +142,20 @@ bool UsesWorkers(const SVAC2DecMTDecoder& decoder) {
 
 }  // namespace
 
-u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, u32 userValue) {
+void SVAC2DecMarkDpbFrameFree(SVAC2DecDpbFrame* frame) {
+    if (frame) --frame->l32Holds;
+}
+
+u32 SVAC2DecHandOver(SVAC2DecMTDecoder& decoder, const SVAC2DecAccessUnit& unit, const VidDecInput& input) {
     const SVAC2DecNaluChain units = unit.tBehindHeader;
     const bool threaded = UsesWorkers(decoder);
-    if (!threaded) decoder.tRing.Drain([&](SVAC2DecContext& context) { SVAC2DecExitDecAccessUnit(decoder, context); });
+    if (!threaded) SVAC2DecCollectAll(decoder);
     SVAC2DecContext& context = threaded ? decoder.tRing.Next() : *decoder.aptContext[0];
-    if (const u32 error = PreparePicture(decoder, context, userValue)) return error;
-    decoder.tOutcomes.Add({context.ptFrame, unit.u32Fault, true});
+    if (const u32 error = PreparePicture(decoder, context, input.u32UserValue)) return error;
+    decoder.tOutcomes.Add({.ptFrame = context.ptFrame,
+                           .u32Status = unit.u32Fault,
+                           .bInFlight = true,
+                           .bWanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT)});
     if (threaded) {
         std::memcpy(context.pu8UnitCopy, units.pu8Records, static_cast<size_t>(units.l32Bytes));
         context.tUnits = {context.pu8UnitCopy, units.l32Bytes};
@@ -155,6 +175,10 @@ void SVAC2DecoderThreadWaitFinish(SVAC2DecMTDecoder& decoder) {
 
 void SVAC2DecCollectFinished(SVAC2DecMTDecoder& decoder) {
     decoder.tRing.CollectFinished([&](SVAC2DecContext& context) { SVAC2DecExitDecAccessUnit(decoder, context); });
+}
+
+void SVAC2DecCollectAll(SVAC2DecMTDecoder& decoder) {
+    decoder.tRing.Drain([&](SVAC2DecContext& context) { SVAC2DecExitDecAccessUnit(decoder, context); });
 }
 
 void SVAC2DecStartAnew(SVAC2DecMTDecoder& decoder) {

@@ -160,7 +160,8 @@ void SVAC2DecSetSegmentation(SVAC2DecBitstream& bits, const SVAC2DecSPS& sps, SV
 
 u32 SVAC2DecodePPS(SVAC2DecBitstream& bits, const SVAC2DecSPS& sps, SVAC2DecHeaderState& state) {
     SVAC2DecPPS& pps = state.tPps;
-    pps.l32PictureNumber = SVAC2DecSetPocMsb(pps.l32PictureNumber, static_cast<s32>(bits.Bits(8)));
+    const s32 lastNumber = pps.l32PictureNumber;
+    pps.l32PictureNumber = SVAC2DecSetPocMsb(lastNumber, static_cast<s32>(bits.Bits(8)));
     if (sps.u8TemporalWord != 0) bits.Bits(3);  // the picture's layer
     pps.u8Inter = bits.Flag();
     pps.u8DeltaQ = !sps.u8Segmentation && bits.Flag();
@@ -182,10 +183,13 @@ u32 SVAC2DecodePPS(SVAC2DecBitstream& bits, const SVAC2DecSPS& sps, SVAC2DecHead
     SVAC2DecBitstreamByteAlign(bits);
 
     SVAC2DecReader reader;
-    if (bits.Overrun() || SVAC2DecReaderInit(reader, bits.BytePointer(), static_cast<s32>(bits.BytesLeft())))
-        return kBadHeader;
+    const u8* const compressed = bits.BytePointer();
+    if (bits.Overrun() || SVAC2DecReaderInit(reader, compressed, static_cast<s32>(bits.BytesLeft()))) return kBadHeader;
     SVAC2DecReadCompressedHeader(reader, pps, state.tProbs);
-    return SVAC2ReaderHasError(reader) ? kBadHeader : 0;
+    if (SVAC2ReaderHasError(reader)) return kBadHeader;
+    const bool follows = !pps.u8Inter || (state.bSound && pps.l32PictureNumber != lastNumber);
+    state.bSound = SVAC2DecSkipEnd(reader, compressed) && follows;
+    return 0;
 }
 
 }  // namespace orv::svac2dec

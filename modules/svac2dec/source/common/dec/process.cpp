@@ -27,12 +27,14 @@ u32 DecodeInput(SVAC2DecMTDecoder& decoder, const VidDecInput& input) {
     SVAC2DecNaluChain units;
     if (const u32 error = SVAC2DecUnpackBitstreamToNaluChain(decoder, input, units)) return error;
     if (const u32 error = SVAC2DecDetectAccessUnitSPS(decoder, units)) return error;
-    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) SVAC2DecStartAnew(decoder);
-    if (decoder.u32HeldError) return decoder.u32HeldError;
-
+    if (VidDecFlags(input) & VID_DECFLAG_FORGET_PARAM_SETS) {
+        SVAC2DecStartAnew(decoder);
+        decoder.u32HeldError = 0;
+    }
     SVAC2DecAccessUnit unit;
     u32 error = SVAC2DecDetectAccessUnitPPS(decoder, units, unit);
-    if (!error && unit.bHasHeader) error = SVAC2DecHandOver(decoder, unit, input.u32UserValue);
+    if (!error) error = decoder.u32HeldError;
+    if (!error && unit.bHasHeader) error = SVAC2DecHandOver(decoder, unit, input);
     if (error) {
         // Every header builds on the probabilities of the one before, so only a key picture can follow.
         SVAC2DecForgetReferences(decoder.tDpb);
@@ -53,30 +55,50 @@ void SVAC2DecVopOutput(SVAC2DecMTDecoder& decoder, const SVAC2DecDpbFrame& frame
     output.l32PictureType = frame.u8Inter ? VID_PICTURE_P : VID_PICTURE_I;
     output.l32ImageType = VID_IMAGE_FRAME;
     output.u32UserValue = frame.u32UserValue;
+    DecOutputPresetValidArea(output, frame.bSound);
 }
 
-void SVAC2DecMarkDpbFrameFree(SVAC2DecDpbFrame* frame) {
-    if (frame) --frame->l32Holds;
+// The oldest outcome that this call can hand out. Without the host's buffer that is none with a wanted picture.
+SVAC2DecOutcome* NextOutcome(SVAC2DecMTDecoder& decoder, const VidDecOutput& output) {
+    return std::ranges::find_if(decoder.tOutcomes, [&](const SVAC2DecOutcome& outcome) {
+        return output.pu8Picture || !outcome.bWanted || outcome.u32Status != 0;
+    });
 }
 
-// Hands out the oldest outcome if it is there; waits for it when more than `patience` are queued.
-u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, const VidDecInput& input, VidDecOutput& output) {
+// Hands out the next outcome if it is there; waits for it when more than `patience` are queued.
+u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, VidDecOutput& output) {
     SVAC2DecCollectFinished(decoder);
     auto& outcomes = decoder.tOutcomes;
-    if (outcomes.Count() > patience && outcomes.begin()->bInFlight) SVAC2DecoderThreadWaitFinish(decoder);
+    SVAC2DecOutcome* next;
+    while ((next = NextOutcome(decoder, output)) != outcomes.end() && next->bInFlight && outcomes.Count() > patience)
+        SVAC2DecoderThreadWaitFinish(decoder);
     output.l32NoPicture = 1;
-    if (outcomes.Empty() || outcomes.begin()->bInFlight) return VID_NO_PICTURE;
+    if (next == outcomes.end() || next->bInFlight) return VID_NO_PICTURE;
 
-    SVAC2DecOutcome outcome = outcomes.TakeOldest();
-    if (outcome.u32Status == 0)
-        outcome.u32Status =
-            SVAC2DecCheckSize(decoder, outcome.ptFrame->tPlanes.l32Width, outcome.ptFrame->tPlanes.l32Height);
-    const bool wanted = !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
-    output.l32NoPicture = outcome.u32Status != 0;
-    if (outcome.u32Status == 0 && wanted) SVAC2DecVopOutput(decoder, *outcome.ptFrame, output);
-    SVAC2DecMarkDpbFrameFree(outcome.ptFrame);
-    if (outcome.u32Status != 0) return outcome.u32Status;
-    return wanted ? 0 : VID_NO_PICTURE;
+    auto [frame, status, inFlight, wanted] = outcomes.Take(next);
+    if (status == 0) status = SVAC2DecCheckSize(decoder, frame->tPlanes.l32Width, frame->tPlanes.l32Height);
+    if (status == 0) SVAC2DecVopOutput(decoder, *frame, output);
+    SVAC2DecMarkDpbFrameFree(frame);
+    output.l32NoPicture = status != 0;
+    return status;
+}
+
+// Of all that waits, only the errors stay.
+void DropPictures(SVAC2DecMTDecoder& decoder) {
+    SVAC2DecCollectAll(decoder);
+    for (SVAC2DecOutcome* outcome = decoder.tOutcomes.begin(); outcome != decoder.tOutcomes.end();) {
+        if (outcome->u32Status == 0)
+            SVAC2DecMarkDpbFrameFree(decoder.tOutcomes.Take(outcome).ptFrame);
+        else
+            ++outcome;
+    }
+}
+
+u32 Flush(SVAC2DecMTDecoder& decoder, VidDecOutput& output) {
+    // The flags do not count here, but a host that wants no output need not bring a buffer.
+    if (!output.pu8Picture) DropPictures(decoder);
+    output.u8LastPicture = std::ranges::count_if(decoder.tOutcomes, &SVAC2DecOutcome::bWanted) <= 1;
+    return Deliver(decoder, 0, output);
 }
 
 }  // namespace
@@ -89,13 +111,9 @@ u32 SVAC2DecoderProcess(void* handle, VidDecInput* input, VidDecOutput* output) 
         const u32 earlier = input->u8Flush ? 0 : CheckInput(decoder, *input);
         return earlier ? earlier : kErrors["ERR_VID_SVAC2DEC_PROCESS_PTDECOUTPUT"];
     }
-    if (input->u8Flush) {
-        output->u8LastPicture = decoder.tOutcomes.Count() <= 1;
-        return Deliver(decoder, 0, *input, *output);
-    }
-    DecOutputPresetValidArea(*output);
-    if (const u32 error = DecodeInput(decoder, *input)) decoder.tOutcomes.Add({nullptr, error, false});
-    return Deliver(decoder, decoder.tConfig.l32Workers, *input, *output);
+    if (input->u8Flush) return Flush(decoder, *output);
+    if (const u32 error = DecodeInput(decoder, *input)) decoder.tOutcomes.Add({nullptr, error, false, true});
+    return Deliver(decoder, decoder.tConfig.l32Workers, *output);
 }
 
 u32 SVAC2DecoderPreDecBs(SVAC2DecMTDecoder& decoder, const VidDecInput& input, s32& width, s32& height) {
