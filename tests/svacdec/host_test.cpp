@@ -124,10 +124,14 @@ TEST(Host, GetsEveryPictureInOrder) {
     Check({
         {"all in one input", {key + P(1) + P(2) + P(3) + P(4)}, {"128", "129", "130", "131", "132"}, {}},
         {"sets alone", {Sps(kFrames), Pps(kFrames), SliceUnit(kFrames, {.type = kSliceI})}, {"128"}, {}},
-        {"frame numbers wrap", {key, P(255), P(0), P(1)}, {"128", "129", "130", "131"}, {}},
+        {"frame numbers wrap",
+         {Sps(kFrames) + Pps(kFrames) + SliceUnit(kFrames, {.type = kSliceI, .frameNum = 254, .idr = true}), P(255),
+          P(0), P(1)},
+         {"128", "129", "130", "131"},
+         {}},
         {"a picture that is no reference goes before the reference of its number",
          {key, P(1), P(2), SliceUnit(kFrames, {.frameNum = 2, .reference = false, .brighter = 9})},
-         {"128", "129", "138", "130"},
+         {"128", "129", "138, 0%", "130"},
          {}},
         {"the size changes within an input",
          {key, P(1) + Sps(small) + Pps(small), SliceUnit(small, {.type = kSliceI, .idr = true})},
@@ -176,15 +180,19 @@ TEST(Host, SeesWhatIsMissing) {
          {}},
         {"a cut picture",
          {key, SliceUnit(kFrames, {.frameNum = 1, .data = cut}), P(2)},
-         {"128", "129 130, 50%"},
-         {"MB_NUMBER"}},
-        {"a cut last picture",
-         {key, P(1), SliceUnit(kFrames, {.frameNum = 2, .data = cut})},
-         {"128", "129"},
-         {"MB_NUMBER"}},
+         {"128", "128 129, 50%", "129 130, 50%"},
+         {}},
+        {"lost pictures",
+         {key, P(1), P(3), SliceUnit(kFrames, {.type = kSliceI, .frameNum = 4}), P(5), P(7), key, P(1)},
+         {"128", "129", "130, 0%", "128", "129", "130, 0%", "128", "129"},
+         {}},
+        {"a lost picture that was no reference",
+         {key, SliceUnit(kFrames, {.frameNum = 1, .reference = false}), P(1), P(2), P(3)},
+         {"128", "129", "129", "130", "131"},
+         {}},
         {"a lost field",
          {KeyPicture(kFields), field(1, kTopField), SliceUnit(kFields, {.frameNum = 2}), field(3, kBottomField)},
-         {"128", "129, 50%", "130, 50%", "131, 0%"},
+         {"128", "129, 50%", "130, 0%", "131, 0%"},
          {"LOST_FIELD"}},
         {"a field among the slices of a frame",
          {KeyPicture(kFields),
@@ -205,7 +213,10 @@ TEST(Host, IsToldWhatIsRefused) {
          {"128", "129"},
          {"SPS_REFNUML1"}},
         {"slice type", {key, SliceUnit(kFrames, {.type = 6, .frameNum = 1})}, {"128"}, {"SLICE_TYPE_NOT_SUPPORT"}},
-        {"profile", {key, Sps({.profile = 66}), P(1)}, {"128", "129"}, {"PROFILE_NOT_SUPPORT"}},
+        {"profile",
+         {key, Sps({.profile = 66}), Pps(kFrames), P(1), Sps(kFrames), P(2)},
+         {"128"},
+         {"PROFILE_NOT_SUPPORT", "SLICE_PPS_VALID", "SLICE_PPS_VALID"}},
         {"sizes",
          {Sps({.columns = 121}), P(1), Sps({.rows = 69})},
          {},
@@ -318,19 +329,20 @@ TEST(Host, IsNotKeptBusyByOneInput) {
     });
 }
 
-// Inputs of all kinds: whole, cut and single-field pictures, sets alone, and more pictures than the queue takes.
+// Inputs of all kinds: whole, damaged, lost and single-field pictures, sets alone, and more pictures than the queue
+// takes.
 std::vector<Bytes> RestlessInputs(u32 seed) {
     const Sequence sequence = {.columns = 20, .rows = 16, .fields = true};
-    const Syntax cut = [](BitWriter& writer) { writer.Bits(0b11011, 5); };
+    const Syntax bad = [](BitWriter& writer) { writer.Ue(0), writer.Ue(99); };
     std::minstd_rand random(seed);
     u32 frameNum = 0;
     const auto picture = [&]() -> Bytes {
         frameNum = (frameNum + 1) % 256;
         const u32 kind = random() % 12;
-        if (kind == 0) return KeyPicture(sequence);
+        if (kind == 0) return frameNum = 0, KeyPicture(sequence);
         if (kind == 1) return Pps(sequence);
         if (kind == 2) return SliceUnit(sequence, {.frameNum = frameNum, .structure = kTopField});
-        return SliceUnit(sequence, {.frameNum = frameNum, .data = kind == 3 ? cut : Syntax()});
+        return SliceUnit(sequence, {.frameNum = frameNum, .data = kind == 3 ? bad : Syntax()});
     };
     std::vector<Bytes> inputs = {KeyPicture(sequence)};
     for (s32 call = 0; call < 100; ++call) {
@@ -356,7 +368,7 @@ TEST(Host, GetsTheSameAnswersInTheSameOrderWithAnyWorkers) {
         for (const s32 workers : {2, 7})
             EXPECT_EQ(alone, answers(workers)) << "seed " << seed << ", " << workers << " workers";
     }
-    for (const char* const error : {"ALLOC_RECPIC", "LOST_FIELD", "MB_NUMBER"})
+    for (const char* const error : {"ALLOC_RECPIC", "LOST_FIELD", "INTER_MB_TYPE"})
         EXPECT_TRUE(errors.contains(error)) << error;
 }
 
@@ -365,8 +377,9 @@ TEST(Host, GetsPicturesInOrderWhenTheirCountsOutgrow32Bits) {
     for (const s64 limit : {s64{1} << 30, s64{1} << 31, s64{1} << 32}) {
         Host host;
         host.Send(KeyPicture(kFrames));
+        host.Insides().tDpb.tOrder.l32FrameNum = 252;
         host.Insides().tDpb.tOrder.s64FrameNumOffset = limit - 2;
-        for (const u32 frameNum : {1, 2, 255, 0, 1})
+        for (const u32 frameNum : {253, 254, 255, 0, 1})
             host.Send(P(frameNum));
         host.Send(KeyPicture(kFrames) + P(1));
         host.FlushAll();
@@ -377,12 +390,13 @@ TEST(Host, GetsPicturesInOrderWhenTheirCountsOutgrow32Bits) {
 TEST(Host, SkipsOutputAndForgetsTheStream) {
     Host host;
     host.Send(KeyPicture(kFrames));
-    EXPECT_EQ(VID_NO_PICTURE, host.Send(P(1), VID_DECFLAG_NO_OUTPUT));
-    host.Send(P(2));
-    host.Send(P(3), VID_DECFLAG_FORGET_PARAM_SETS);
-    host.Send(Sps(kFrames) + Pps(kFrames) + P(4));
+    EXPECT_EQ(0u, host.Send(P(1), VID_DECFLAG_NO_OUTPUT)) << "an older picture is still due";
+    EXPECT_EQ(VID_NO_PICTURE, host.Send(P(2)));
+    host.Send(P(3));
+    host.Send(P(4), VID_DECFLAG_FORGET_PARAM_SETS);
+    host.Send(Sps(kFrames) + Pps(kFrames) + P(5));
     host.FlushAll();
-    EXPECT_EQ(Texts{"129"}, host.pictures);
+    EXPECT_EQ((Texts{"128", "130"}), host.pictures);
     EXPECT_EQ((Texts{"SLICE_PPS_VALID", "SPS_REFNUML0"}), host.errors);
 }
 

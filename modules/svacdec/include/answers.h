@@ -17,7 +17,7 @@ struct SVACDecAnswer {
 // Starts as all zeros.
 class SVACDecAnswers {
  public:
-    // For the call that is settled next: the first error counts, and a frame that is whole waits for its turn.
+    // For the call that is settled next: the first error counts, and a frame that has ended waits for its turn.
     void NoteFailure(u32 error);
     void NoteFrame(SVACDecDpb& dpb, SVACDecFrameStore& store);
 
@@ -25,10 +25,11 @@ class SVACDecAnswers {
     void SettleFlush(SVACDecDpb& dpb);
 
     s32 Owed() const { return owed_.Count(); }
-    SVACDecAnswer TakeOldest() { return owed_.Empty() ? SVACDecAnswer{} : owed_.TakeOldest(); }
+    SVACDecAnswer Take(bool hasBuffer);  // the oldest; without a buffer pictures wait
 
-    // Drops every picture that the host has not got; the errors stay.
-    void ForgetPictures(SVACDecDpb& dpb);
+    // The first leaves those that are owed: only workers have kept them from the host. All errors stay.
+    void DropWaitingPictures(SVACDecDpb& dpb);
+    void DropAllPictures(SVACDecDpb& dpb);
 
  private:
     void TellOfDroppedPictures();

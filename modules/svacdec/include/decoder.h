@@ -64,7 +64,7 @@ struct SVACDecMTDecoder {
 u32 SVACDecDetectAccessUnit(SVACDecMTDecoder& decoder, const u8* records, s32 bytes, SVACDecAccessUnit& unit);
 
 // Decodes a picture or gives it to a worker. Returns what keeps it from starting.
-u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u32 userValue);
+u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, const VidDecInput& input);
 
 // The input of a call has been handed over: takes in the pictures that workers have finished, and settles the calls
 // that waited for them.

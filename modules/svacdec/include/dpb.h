@@ -37,11 +37,13 @@ struct SVACDecFrameStore {
     u8 u8RefFields;     // and for what is used for reference
     u8 u8FieldBorders;  // the lines above and below repeat those of each field
     u8 u8Failed;
+    u8 u8Wanted;      // by the host
     s32 l32Complete;  // 0: another picture came in place of its second field
     u32 u32OutFlags;
     s32 l32PicType;
     u32 u32UserValue;
     s32 l32ValidCount;
+    u8 u8Sound;    // as a reference: neither it nor what it was predicted from has holes or damage
     s32 l32Users;  // pictures in flight that write or read it, and the lists and the answer that hold it
 };
 
@@ -69,6 +71,7 @@ struct SVACDecDpb {
     s32 l32LastSpsHeight;
     SVACDecFrameStore atFrameStore[kMaxFrameStores];
     SVACDecOrderCount tOrder;           // of the latest picture
+    u8 u8AfterReference;                // it is one, so the next frame has the next number
     SVACDecFrameStore* ptPendingField;  // waits for its second field; a user as well
     SVACDecStoreList tReferences;
     SVACDecStoreList tDelayed;  // decoded, but a later picture may still go before them
@@ -86,18 +89,22 @@ bool SVACDecInitFrameStore(SVACDecDpb& dpb, SVACDecFrameStore& store);
 // The frame or one of its fields.
 SVACDecRefPicEntry SVACDecFillRefPicEntry(const SVACDecFrameStore& store, u8 structure);
 
-// These two write into stores: no picture may be in flight. The first makes the borders above and below anew; the
-// second fills the missing field of a frame with the lines of the other one.
+// These write into stores: no picture may be in flight. The first makes the borders above and below anew; the second
+// fills the missing field of a frame with the lines of the other one, which may have been predicted from it; the third
+// tells that references are not those that the stream means any more.
 void SVACDecExtendStoreBorders(SVACDecFrameStore& store, bool fields);
 void SVACDecFillMissingField(SVACDecFrameStore& store);
+void SVACDecDistrustReferences(SVACDecDpb& dpb);
 
 // In this order for each picture, after it has its store.
+bool SVACDecFollowsLoss(const SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice);
 void SVACDecComputeOrderCount(const SVACDecFirstSliceInfo& slice, SVACDecOrderCount& order);
 void SVACDecInitRefLists(const SVACDecDpb& dpb, const SVACDecSliceState& slice, SVACDecRefPicList (&lists)[2]);
 void SVACDecMarkSlidingWindow(SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice, SVACDecFrameStore& current);
 void SVACDecDropReferences(SVACDecDpb& dpb);
 
-// Lines pictures up for output, lowest order first, until `delay` are left.
+// Lines pictures up for output, lowest order first, until `delay` are left. Those that the host is not to get go when
+// it is their turn.
 void SVACDecOrderOutput(SVACDecDpb& dpb, s32 delay);
 
 // Take the next picture, or give null; for the second none stays back. It is held until it is released.

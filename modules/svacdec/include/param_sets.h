@@ -50,6 +50,10 @@ struct SVACDecPPS {
 u32 SVACDecDecodeSPS(SVACDecBitReader& reader, SVACDecSPS& sps);
 u32 SVACDecDecodePPS(SVACDecBitReader& reader, SVACDecPPS& pps, const SVACDecSPS& sps);
 
+// The ids of the sets that stand there; larger than any when there is none.
+u32 SVACDecReadSpsId(SVACDecBitReader reader);
+u32 SVACDecReadPpsId(SVACDecBitReader reader);
+
 // Whether every region is a rectangle inside the pictures of this sequence.
 bool SVACDecRegionsFit(const SVACDecPPS& pps, const SVACDecSPS& sps);
 

@@ -43,6 +43,7 @@ struct SVACDecSliceContext {
     s32 l32LeadingMbs;  // those from the first on that are reconstructed without a gap; stays 0 with regions
     s32 l32FinalLines;  // these have their borders and are published
     SVACDecRoiRect atRoi[kMaxRegions];
+    u32 u32UsedRefs;        // bits of the references that validity was inherited from
     u8 u8BackgroundCopied;  // what lies outside the regions is taken from the first reference in the end
 
     // The slice

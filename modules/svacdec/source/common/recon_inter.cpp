@@ -22,7 +22,7 @@ void Weight(const SVACDecRefPicEntry& picture, const SVACDecWeight& weight, s32 
 
 // Predicts the square that begins at 8x8 block `block`; false when its reference does not exist.
 template <s32 kSize>
-[[gnu::always_inline]] inline bool PredictBlock(const SVACDecSliceContext& context, s32 block,
+[[gnu::always_inline]] inline bool PredictBlock(SVACDecSliceContext& context, s32 block,
                                                 const SVACDecListMotion& motion, const SVACDecRefPicList& list) {
     const SVACDecMBInfo& mb = *context.ptMBInfo;
     const u8 index = static_cast<u8>(motion.as8Ref[block]);  // kRefUnused lies beyond every list
@@ -40,7 +40,10 @@ template <s32 kSize>
     u8* const luma = context.pu8MbY + row * stride + column;
     const auto predictLuma = kSize == 16 ? kernels.SVACDecMcLuma16x16 : kernels.SVACDecMcLuma8x8;
     predictLuma(luma, stride, ref.pu8Y + fromY * stride + fromX, stride, mv);
-    if (picture.tValidMap.bits) ValidMapCopy(picture.tValidMap, ref.tValidMap, {x, y, kSize, kSize, fromX, fromY});
+    if (picture.tValidMap.bits) {
+        ValidMapCopy(picture.tValidMap, ref.tValidMap, {x, y, kSize, kSize, fromX, fromY});
+        context.u32UsedRefs |= 1u << index;
+    }
 
     const s32 down = mv.y + ParityOffset(picture, ref);
     mv.y = static_cast<s16>(down);
@@ -55,12 +58,12 @@ template <s32 kSize>
 }
 
 template <s32 kSize>
-[[gnu::always_inline]] inline bool PredictFromList0(const SVACDecSliceContext& context, s32 block) {
+[[gnu::always_inline]] inline bool PredictFromList0(SVACDecSliceContext& context, s32 block) {
     return PredictBlock<kSize>(context, block, context.ptMBInfo->tMotion.atList[0], context.atRefList[0]);
 }
 
 // Only for a block of a B macroblock that leaves list 0 unused: none takes both. List 0 stands in for an empty list 1.
-[[gnu::cold]] bool PredictFromList1(const SVACDecSliceContext& context, s32 block) {
+[[gnu::cold]] bool PredictFromList1(SVACDecSliceContext& context, s32 block) {
     const auto& [list0, list1] = context.ptMBInfo->tMotion.atList;
     return list0.as8Ref[block] < 0 &&
            PredictBlock<8>(context, block, list1, context.atRefList[context.atRefList[1].l32Count > 0]);

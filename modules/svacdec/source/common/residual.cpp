@@ -74,8 +74,10 @@ constexpr u32 kTooLong = ~0u;
 [[gnu::always_inline]] inline u32 SVACDecReadExpGolombK(SVACDecBitReader& reader, u32 order) {
     const u32 next = reader.Peek(32);
     const u32 bits = 2 * static_cast<u32>(std::countl_zero(next | 1)) + order + 1;
-    if (bits > 32) [[unlikely]]
+    if (bits > 32) [[unlikely]] {
+        reader.Skip(32);  // what is missing behind the end looks like such a code
         return kTooLong;
+    }
     reader.Skip(bits);
     return (next >> (32 - bits)) - (1u << order);
 }
@@ -127,23 +129,14 @@ template <s32 kCount>
 }
 
 // A block for every set bit of the pattern, into the batch's next free places.
-template <const Family& kFamily>
-u32 Read8x8Blocks(SVACDecSliceContext& context, u32 pattern) {
+template <s32 kCount, const Family& kFamily>
+u32 ReadBlocks(SVACDecSliceContext& context, u32 pattern) {
     SVACDecBitReader reader = context.tReader;
-    for (; pattern != 0; pattern &= pattern - 1, context.pl32FreeCoeff += 64)
-        if (!ReadBlock<64>(reader, kFamily, context.pl32FreeCoeff))
-            return kErrors["ERR_VID_SVACDEC_RESIDUAL_COEFF_PREFIX"];
+    bool good = true;
+    for (; good && pattern != 0; pattern &= pattern - 1, context.pl32FreeCoeff += kCount)
+        good = ReadBlock<kCount>(reader, kFamily, context.pl32FreeCoeff);
     context.tReader = reader;
-    return 0;
-}
-
-u32 Read4x4Blocks(SVACDecSliceContext& context, u32 pattern) {
-    SVACDecBitReader reader = context.tReader;
-    for (; pattern != 0; pattern &= pattern - 1, context.pl32FreeCoeff += 16)
-        if (!ReadBlock<16>(reader, kIntraFamily, context.pl32FreeCoeff))
-            return kErrors["ERR_VID_SVACDEC_RESIDUAL_COEFF_PREFIX"];
-    context.tReader = reader;
-    return 0;
+    return good ? 0 : kErrors["ERR_VID_SVACDEC_RESIDUAL_COEFF_PREFIX"];
 }
 
 }  // namespace
@@ -151,18 +144,19 @@ u32 Read4x4Blocks(SVACDecSliceContext& context, u32 pattern) {
 u32 SVACDecDecodeIntraResidual(SVACDecSliceContext& context) {
     SVACDecMBInfo& mb = *context.ptMBInfo;
     mb.l32LumaCoeff = context.pl32FreeCoeff;
-    if (mb.s8MbType == kMbIntra8x8) return Read8x8Blocks<kIntraFamily>(context, mb.u8Cbp & kCbpLuma);
-    return Read4x4Blocks(context, mb.u8SubCbp[0] | mb.u8SubCbp[1] << 4 | mb.u8SubCbp[2] << 8 | mb.u8SubCbp[3] << 12);
+    if (mb.s8MbType == kMbIntra8x8) return ReadBlocks<64, kIntraFamily>(context, mb.u8Cbp & kCbpLuma);
+    return ReadBlocks<16, kIntraFamily>(
+        context, mb.u8SubCbp[0] | mb.u8SubCbp[1] << 4 | mb.u8SubCbp[2] << 8 | mb.u8SubCbp[3] << 12);
 }
 
 u32 SVACDecDecodeInterResidual(SVACDecSliceContext& context) {
     context.ptMBInfo->l32LumaCoeff = context.pl32FreeCoeff;
-    return Read8x8Blocks<kInterFamily>(context, context.ptMBInfo->u8Cbp & kCbpLuma);
+    return ReadBlocks<64, kInterFamily>(context, context.ptMBInfo->u8Cbp & kCbpLuma);
 }
 
 u32 SVACDecDecodeChromaResidual(SVACDecSliceContext& context) {
     context.ptMBInfo->l32ChromaCoeff = context.pl32FreeCoeff;
-    return Read8x8Blocks<kChromaFamily>(context, context.ptMBInfo->u8Cbp & (kCbpCb | kCbpCr));
+    return ReadBlocks<64, kChromaFamily>(context, context.ptMBInfo->u8Cbp & (kCbpCb | kCbpCr));
 }
 
 }  // namespace orv::svacdec

@@ -105,9 +105,10 @@ void FillMissingMacroblocks(SVACDecSliceContext& context) {
             const bool background = context.u8BackgroundCopied && !InAnyRegion(context, x, y);
             if (!background && *context.SliceNumAt(x, y) != kNoSlice) continue;
             SVACDecCopyBlock(context, 16 * x, 16 * y, 16);
-            if (background)
-                ValidMapCopy(picture.tValidMap, context.atRefList[0].atEntry[0].tValidMap,
-                             {16 * x, 16 * y, 16, 16, 16 * x, 16 * y});
+            if (!background) continue;
+            ValidMapCopy(picture.tValidMap, context.atRefList[0].atEntry[0].tValidMap,
+                         {16 * x, 16 * y, 16, 16, 16 * x, 16 * y});
+            context.u32UsedRefs |= 1;
         }
     }
 }
@@ -158,6 +159,7 @@ void SVACDecResetPictureState(SVACDecSliceContext& context) {
     context.l32PicMbNum = width * height;
     context.l32DecodedMbs = context.l32VisitedMbs = context.l32LeadingMbs = context.l32FinalLines = 0;
     context.u8BackgroundCopied = 0;
+    context.u32UsedRefs = 0;
     context.ptRoi = nullptr;
     context.s16SliceNum = 0;
     context.l32BatchIndex = context.l32MaxMvY = 0;

@@ -37,7 +37,14 @@ u32 TakeSei(SVACDecMTDecoder& decoder, SVACDecBitReader& reader) {
     return 0;
 }
 
+// The old set of an id is over when a new one comes, even if that is refused.
+template <class Set, size_t kCount>
+void Invalidate(Set (&sets)[kCount], u32 id) {
+    if (id < kCount) sets[id].u8Valid = 0;
+}
+
 u32 TakeSps(SVACDecMTDecoder& decoder, SVACDecBitReader& reader) {
+    Invalidate(decoder.atSps, SVACDecReadSpsId(reader));
     SVACDecSPS sps;
     if (const u32 error = SVACDecDecodeSPS(reader, sps)) return error;
     decoder.atSps[sps.u8SpsId] = sps;
@@ -47,6 +54,7 @@ u32 TakeSps(SVACDecMTDecoder& decoder, SVACDecBitReader& reader) {
 
 // One that comes before its sequence parameter set is dropped.
 u32 TakePps(SVACDecMTDecoder& decoder, SVACDecBitReader& reader) {
+    Invalidate(decoder.atPps, SVACDecReadPpsId(reader));
     SVACDecPPS pps;
     if (const u32 error = SVACDecDecodePPS(reader, pps, decoder.atSps[0])) return error;
     if (decoder.atSps[0].u8Valid) decoder.atPps[pps.u8PpsId] = pps;
@@ -58,8 +66,10 @@ bool SVACDecIsNewPicture(const SVACDecFirstSliceInfo& first, const SVACDecFirstS
            slice.Structure() != first.Structure() || slice.u8RefFlag != first.u8RefFlag;
 }
 
-bool HasParamSets(const SVACDecMTDecoder& decoder, const SVACDecFirstSliceInfo& slice) {
-    return static_cast<u32>(slice.l32PpsId) < kPpsCount && decoder.atPps[slice.l32PpsId].u8Valid;
+u32 CheckParamSets(const SVACDecMTDecoder& decoder, const SVACDecFirstSliceInfo& slice) {
+    if (static_cast<u32>(slice.l32PpsId) >= kPpsCount || !decoder.atPps[slice.l32PpsId].u8Valid)
+        return kErrors["ERR_VID_SVACDEC_SLICE_PPS_VALID"];
+    return decoder.atSps[0].u8Valid ? 0 : kErrors["ERR_VID_SVACDEC_SLICE_SPS_VALID"];
 }
 
 // Walks over the units of one picture.
@@ -89,8 +99,8 @@ class Detection {
     // An encrypted slice tells no pictures apart; it names one only as long as no other slice does.
     bool TakeSlice(const SVACDecUnitHeader& header, SVACDecBitReader& reader) {
         const SVACDecFirstSliceInfo slice = SVACDecReadSliceIdentity(reader, header, decoder_.atSps[0]);
-        if (!HasParamSets(decoder_, slice)) {
-            if (!header.encrypted) status_ = kErrors["ERR_VID_SVACDEC_SLICE_PPS_VALID"];
+        if (const u32 error = CheckParamSets(decoder_, slice)) {
+            if (!header.encrypted) status_ = error;
             return true;
         }
         if (header.encrypted && unit_.u8HasSlice) return true;

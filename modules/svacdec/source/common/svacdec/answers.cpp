@@ -12,7 +12,6 @@ void SVACDecAnswers::NoteFailure(u32 error) {
 
 // Inputs that bring pictures faster than the host fetches them lose the oldest in the end.
 void SVACDecAnswers::NoteFrame(SVACDecDpb& dpb, SVACDecFrameStore& store) {
-    if (store.u8Failed) return;
     dpb.tDelayed.Add(store);
     SVACDecOrderOutput(dpb, kOutputDelay);
     if (dpb.tDelayed.Count() + dpb.tReady.Count() <= kMaxWaitingPictures) return;
@@ -22,6 +21,7 @@ void SVACDecAnswers::NoteFrame(SVACDecDpb& dpb, SVACDecFrameStore& store) {
 
 void SVACDecAnswers::SettleCall(SVACDecDpb& dpb) {
     if (quietCalls_ > 0) --quietCalls_;
+    if (owed_.Count() == kMaxOwedAnswers) return;  // a host without a buffer has let them pile up
     if (callError_ != 0)
         owed_.Add({nullptr, std::exchange(callError_, 0)});
     else if (picturesDropped_ && quietCalls_ == 0)
@@ -31,15 +31,26 @@ void SVACDecAnswers::SettleCall(SVACDecDpb& dpb) {
 }
 
 void SVACDecAnswers::SettleFlush(SVACDecDpb& dpb) {
+    if (owed_.Count() == kMaxOwedAnswers) return;
     if (SVACDecFrameStore* const store = SVACDecGetFlushPicture(dpb))
         owed_.Add({store, 0});
     else if (picturesDropped_)
         TellOfDroppedPictures();
 }
 
-void SVACDecAnswers::ForgetPictures(SVACDecDpb& dpb) {
+SVACDecAnswer SVACDecAnswers::Take(bool hasBuffer) {
+    SVACDecAnswer* const next =
+        std::ranges::find_if(owed_, [=](const SVACDecAnswer& answer) { return hasBuffer || !answer.ptFrameStore; });
+    return next == owed_.end() ? SVACDecAnswer{} : owed_.Take(next);
+}
+
+void SVACDecAnswers::DropWaitingPictures(SVACDecDpb& dpb) {
     dpb.tDelayed.Clear();
     dpb.tReady.Clear();
+}
+
+void SVACDecAnswers::DropAllPictures(SVACDecDpb& dpb) {
+    DropWaitingPictures(dpb);
     for (s32 left = owed_.Count(); left > 0; --left) {
         const SVACDecAnswer answer = owed_.TakeOldest();
         if (answer.ptFrameStore) SVACDecReleaseOutputPicture(*answer.ptFrameStore);

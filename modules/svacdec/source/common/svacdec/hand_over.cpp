@@ -11,11 +11,27 @@ namespace {
 
 constexpr s64 kKeepThreadingPixels = 352 * 288;  // workers that have started go on down to this size
 
+// They have ended before the picture.
+bool UsesSoundReferences(const SVACDecSliceContext& context) {
+    const SVACDecRefPicList& list = context.atRefList[0];
+    bool sound = true;
+    for (s32 i = 0; i < list.l32Count; ++i)
+        if (context.u32UsedRefs >> i & 1) sound &= list.atEntry[i].ptFrameStore->u8Sound;
+    return sound;
+}
+
 void TakeBack(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub) {
     SVACDecFrameStore& store = *sub.tContext.tCurPic.ptFrameStore;
-    store.l32ValidCount += sub.l32ValidCount;
+    const SVACDecRefPicEntry& picture = sub.tContext.tCurPic;
+    s32 valid = sub.l32ValidCount;
+    // Filters and intra blocks spread what lies in holes and around them, so covering them does not make a picture
+    // whole.
+    if (!UsesSoundReferences(sub.tContext)) valid = std::min(valid, picture.l32Width * picture.l32Height - 1);
+    store.l32ValidCount += valid;
+    store.u8Sound &= valid == picture.l32Width * picture.l32Height;
     if (sub.l32LastResult != 0) {
         store.u8Failed = 1;
+        store.u8Sound = 0;
         decoder.tAnswers.NoteFailure(sub.l32LastResult);
     }
     if (sub.u8CompletesFrame) decoder.tAnswers.NoteFrame(decoder.tDpb, store);
@@ -42,11 +58,12 @@ void SetPendingField(SVACDecDpb& dpb, SVACDecFrameStore* store) {
     if (store) ++store->l32Users;
 }
 
+// A field that is a reference completes no frame that is none: the two have lost their partners.
 bool IsSecondField(const SVACDecDpb& dpb, const SVACDecAccessUnit& unit) {
     const SVACDecFrameStore* const first = dpb.ptPendingField;
     return first && (first->u8Fields ^ kFrame) == unit.tFirst.Structure() &&
-           first->tOrder.l32FrameNum == unit.tFirst.l32FrameNum && dpb.l32LastSpsWidth == unit.tSps.u16Width &&
-           dpb.l32LastSpsHeight == unit.tSps.u16FrameHeight;
+           (first->u8RefFields || !unit.tFirst.u8RefFlag) && first->tOrder.l32FrameNum == unit.tFirst.l32FrameNum &&
+           dpb.l32LastSpsWidth == unit.tSps.u16Width && dpb.l32LastSpsHeight == unit.tSps.u16FrameHeight;
 }
 
 SVACDecSubDecoder& ChooseSubDecoder(SVACDecMTDecoder& decoder, const SVACDecSPS& sps) {
@@ -131,7 +148,7 @@ void SVACDecStartSubDecoder(SVACDecMTDecoder& decoder, SVACDecSubDecoder& sub, c
 
 }  // namespace
 
-u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u32 userValue) {
+u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, const VidDecInput& input) {
     SVACDecDpb& dpb = decoder.tDpb;
     const SVACDecSPS& sps = unit.tSps;
     if (dpb.ptPendingField && !IsSecondField(dpb, unit)) {
@@ -148,9 +165,14 @@ u32 SVACDecHandOver(SVACDecMTDecoder& decoder, const SVACDecAccessUnit& unit, u3
     SVACDecInitDpb(dpb, sps.u16Width, sps.u16FrameHeight);
     SVACDecFrameStore* const store = dpb.ptPendingField ? dpb.ptPendingField : TakeStore(decoder);
     if (!store) return kErrors["ERR_VID_SVACDEC_SLOW_MEM_DPB_BUF"];
-    store->u32UserValue = userValue;
+    store->u32UserValue = input.u32UserValue;
+    store->u8Wanted = !(input.u32Flags & VID_DECFLAG_NO_OUTPUT);
     store->u32OutFlags = unit.u32OutFlags;
 
+    if (!dpb.ptPendingField && dpb.u8ValidMap && SVACDecFollowsLoss(dpb, unit.tFirst)) {
+        Drain(decoder);
+        SVACDecDistrustReferences(dpb);
+    }
     SVACDecComputeOrderCount(unit.tFirst, dpb.tOrder);
     SVACDecSetCurrentPicture(sub, dpb, *store);
     PrepareReferences(decoder, sub);

@@ -84,6 +84,15 @@ u32 SVACDecDecodePPS(SVACDecBitReader& reader, SVACDecPPS& pps, const SVACDecSPS
     return 0;
 }
 
+u32 SVACDecReadSpsId(SVACDecBitReader reader) {
+    reader.Bits(16);  // profile and level
+    return reader.Ue();
+}
+
+u32 SVACDecReadPpsId(SVACDecBitReader reader) {
+    return reader.Ue();
+}
+
 bool SVACDecRegionsFit(const SVACDecPPS& pps, const SVACDecSPS& sps) {
     for (s32 i = 0; i < pps.u8RoiCount; ++i) {
         const u32 first = pps.u32RoiTopLeft[i], last = pps.u32RoiBottomRight[i];

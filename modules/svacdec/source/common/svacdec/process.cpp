@@ -23,7 +23,7 @@ void ForgetStream(SVACDecMTDecoder& decoder) {
     std::ranges::fill(decoder.atPps, SVACDecPPS{});
     SVACDecEndPictures(decoder);
     SVACDecDropReferences(decoder.tDpb);
-    decoder.tAnswers.ForgetPictures(decoder.tDpb);
+    decoder.tAnswers.DropWaitingPictures(decoder.tDpb);
 }
 
 u32 SVACDecConvertInput(const VidDecInput& input, u8* records, s32& bytes) {
@@ -47,7 +47,7 @@ void DecodeInput(SVACDecMTDecoder& decoder, const VidDecInput& input) {
         u32 error = SVACDecDetectAccessUnit(decoder, decoder.pu8InputBuf + offset, bytes - offset, unit);
         if (unit.u8HasSlice)
             error = ++pictures > kDecMostPicturesOfInput ? kErrors["ERR_VID_SVACDEC_ALLOC_RECPIC"]
-                                                         : SVACDecHandOver(decoder, unit, input.u32UserValue);
+                                                         : SVACDecHandOver(decoder, unit, input);
         if (error) SVACDecFail(decoder, error);
     }
 }
@@ -65,17 +65,16 @@ void SVACDecOutputPicture(SVACDecMTDecoder& decoder, const SVACDecFrameStore& st
     output.u32UserValue = store.u32UserValue;
 }
 
-// Gives the host the oldest answer that it is owed, with its picture when that is wanted.
+// Gives the host the oldest answer that it is owed.
 u32 Answer(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
-    const auto [store, error] = decoder.tAnswers.TakeOldest();
+    const auto [store, error] = decoder.tAnswers.Take(output.pu8Picture != nullptr);
     output.l32NoPicture = store == nullptr;
     if (!store) return error != 0 ? error : VID_NO_PICTURE;
     DecOutputTellValidArea(decoder.tOutput, store->l32ValidCount, store->tFrame.l32Width * store->tFrame.l32Height,
                            output);
-    const bool wanted = !(input.u32Flags & VID_DECFLAG_NO_OUTPUT);
-    if (wanted) SVACDecOutputPicture(decoder, *store, input, output);
+    SVACDecOutputPicture(decoder, *store, input, output);
     SVACDecReleaseOutputPicture(*store);
-    return wanted ? error : VID_NO_PICTURE;
+    return error;
 }
 
 u32 Decode(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
@@ -93,6 +92,8 @@ u32 Decode(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
 // Hands out what is still owed or held back, one answer a call.
 u32 Flush(SVACDecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     SVACDecEndPictures(decoder);
+    // The flags do not count here, but a host that wants no output need not bring a buffer.
+    if (!output.pu8Picture) decoder.tAnswers.DropAllPictures(decoder.tDpb);
     decoder.tAnswers.SettleFlush(decoder.tDpb);
     output.u8LastPicture = decoder.tAnswers.Owed() + decoder.tDpb.tReady.Count() <= 1;
     return Answer(decoder, input, output);

@@ -14,15 +14,19 @@ u32 DecodeSliceData(SVACDecSliceContext& context) {
     return context.tPps.u8RoiCount > 0 ? SVACDecDecodeSliceRoi(context) : SVACDecDecodeSlice(context);
 }
 
-// The last slice decides: a good one makes up for a bad one before it, and the valid map tells of the hole.
+// The last slice decides: a good one makes up for a bad one before it, and the valid map tells of the hole. One whose
+// data ran out counts as little as a lost one.
 u32 SVACDecDecodePicture(SVACDecSliceContext& context, VidNalWalk walk) {
     u32 result = 0;
     for (VidNalRecord unit; context.l32DecodedMbs < context.l32PicMbNum && walk.Next(unit);) {
         if (!SVACDecUnitHeader(unit).IsSlice()) continue;
-        if (const u32 error = SVACDecStartSlice(context, unit, context.tCurPic.l32PicStructure))
-            result = error;
-        else if (context.tSliceState.l32FirstMb >= context.l32LeadingMbs)  // else it repeats what others may be reading
-            result = DecodeSliceData(context);
+        u32 error = SVACDecStartSlice(context, unit, context.tCurPic.l32PicStructure);
+        if (!error) {
+            if (context.tSliceState.l32FirstMb < context.l32LeadingMbs)
+                continue;  // others may be reading these already
+            error = DecodeSliceData(context);
+        }
+        if (!context.tReader.Overrun()) result = error;
     }
     return result;
 }

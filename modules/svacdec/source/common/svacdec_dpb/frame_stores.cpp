@@ -39,6 +39,12 @@ void Free(const SVACDecDpb& dpb, SVACDecFrameStore& store) {
     store.pu8Block = nullptr;
 }
 
+void Distrust(SVACDecFrameStore& store) {
+    for (const u8 field : {kTopField, kBottomField})  // their borders reach further than the frame's
+        ValidMapClear(SVACDecFillRefPicEntry(store, field).tValidMap);
+    store.u8Sound = 0;
+}
+
 }  // namespace
 
 void SVACDecStoreList::Add(SVACDecFrameStore& store) {
@@ -93,7 +99,7 @@ bool SVACDecInitFrameStore(SVACDecDpb& dpb, SVACDecFrameStore& store) {
         store.tFrame.ptFrameStore = &store;
     }
     store.u8Fields = store.u8RefFields = store.u8Failed = 0;
-    store.l32Complete = 1;
+    store.l32Complete = store.u8Sound = 1;
     store.l32ValidCount = 0;
     store.tRowsDone.l32TopRowsDone.Restart();
     store.tRowsDone.l32BottomRowsDone.Restart();
@@ -142,9 +148,16 @@ void SVACDecFillMissingField(SVACDecFrameStore& store) {
     copy(from.pu8Y, to.pu8Y, to.l32YStride, 0);
     copy(from.pu8U, to.pu8U, to.l32UVStride, 1);
     copy(from.pu8V, to.pu8V, to.l32UVStride, 1);
-    ValidMapClear(to.tValidMap);
+    SVACDecExtendStoreBorders(store, true);
+    Distrust(store);
+    if (store.u8RefFields) store.u8RefFields = kFrame;  // or the lists of later fields would lack it
     store.tRowsDone.l32TopRowsDone.Finish();
     store.tRowsDone.l32BottomRowsDone.Finish();
+}
+
+void SVACDecDistrustReferences(SVACDecDpb& dpb) {
+    for (SVACDecFrameStore* store : dpb.tReferences)
+        Distrust(*store);
 }
 
 }  // namespace orv::svacdec

@@ -19,6 +19,12 @@ void Unmark(SVACDecDpb& dpb, SVACDecFrameStore& store) {
 
 }  // namespace
 
+// For the first picture of a frame.
+bool SVACDecFollowsLoss(const SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice) {
+    const s32 expected = (dpb.tOrder.l32FrameNum + dpb.u8AfterReference) % kFrameNumbers;
+    return !slice.u8IdrFlag && slice.l32FrameNum != expected;
+}
+
 void SVACDecComputeOrderCount(const SVACDecFirstSliceInfo& slice, SVACDecOrderCount& order) {
     const s32 step = slice.l32FrameNum - order.l32FrameNum;
     order.l32FrameNum = slice.l32FrameNum;
@@ -33,6 +39,7 @@ void SVACDecComputeOrderCount(const SVACDecFirstSliceInfo& slice, SVACDecOrderCo
 }
 
 void SVACDecMarkSlidingWindow(SVACDecDpb& dpb, const SVACDecFirstSliceInfo& slice, SVACDecFrameStore& current) {
+    dpb.u8AfterReference = slice.u8RefFlag || current.u8RefFields;
     // Without the current frame for the moment, which is never the one to go.
     dpb.tReferences.Remove(current);
     if (slice.u8IdrFlag) SVACDecDropReferences(dpb);
@@ -51,7 +58,7 @@ void SVACDecDropReferences(SVACDecDpb& dpb) {
 void SVACDecOrderOutput(SVACDecDpb& dpb, s32 delay) {
     while (dpb.tDelayed.Count() > delay) {
         SVACDecFrameStore& first = **std::ranges::min_element(dpb.tDelayed, ComesEarlier);
-        dpb.tReady.Add(first);
+        if (first.u8Wanted && !first.u8Failed) dpb.tReady.Add(first);
         dpb.tDelayed.Remove(first);
     }
 }
