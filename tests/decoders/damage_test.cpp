@@ -18,6 +18,7 @@ class DamagedStreams : public testing::TestWithParam<StreamCase> {
     struct Result {
         std::vector<HostPicture> pictures;
         std::multiset<std::string> errors;
+        std::vector<s32> validAreas;
     };
 
     void SetUp() override {
@@ -37,7 +38,7 @@ class DamagedStreams : public testing::TestWithParam<StreamCase> {
         DecoderHost host(GetParam().row->Format(), width_, height_, workers);
         host.Decode(units);
         host.Flush();
-        return {std::move(host.pictures), {host.errors.begin(), host.errors.end()}};
+        return {std::move(host.pictures), {host.errors.begin(), host.errors.end()}, std::move(host.validAreas)};
     }
 
     // Decodes the damaged units with the sound ones behind them, with every number of workers.
@@ -78,8 +79,11 @@ TEST_P(DamagedStreams, TellOfACutPicture) {
         SCOPED_TRACE(testing::Message() << "unit " << index);
         std::vector<Bytes> units = sound_;
         units[index].resize(units[index].size() / 2);
-        for (const s32 workers : GetParam().row->WorkerCounts())
-            EXPECT_FALSE(Decode(units, workers).errors.empty()) << workers << " workers";
+        for (const s32 workers : GetParam().row->WorkerCounts()) {
+            const Result told = Decode(units, workers);
+            const bool marked = std::ranges::any_of(told.validAreas, [](s32 area) { return area > 0 && area < 100; });
+            EXPECT_TRUE(marked || !told.errors.empty()) << workers << " workers";
+        }
         const Result result = DecodeAndRecover(units);
         if (!GetParam().row->stopsAtErrors) continue;
         for (const HostPicture& picture : result.pictures)

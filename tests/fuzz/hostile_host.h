@@ -94,7 +94,7 @@ class HostileHost {
                                           reinterpret_cast<VidParamItem*>(&digest)};
         VidParamList list = {VID_PARAM_LIST_MAGIC, 2, outItems};
         VidDecOutput output = {};
-        const bool needsNoBuffer = mode_.l32Type == VID_DECMODE_DIRECT && input.u32Flags & VID_DECFLAG_NO_OUTPUT;
+        const bool needsNoBuffer = input.u32Flags & VID_DECFLAG_NO_OUTPUT;
         output.pu8Picture = needsNoBuffer && Whim(2) ? nullptr : picture_.data();
         output.ptMbInfo = mbInfo_.data();
         output.ptItems = &list;

@@ -35,7 +35,9 @@ class DecoderHost {
           threads_{VID_ITEM_DEC_THREADS, 1, workers},
           buffer_(BufferFor(maxWidth, maxHeight)) {
         DecSetWorkerRule(workers ? DecWorkerRule::kAlways : DecWorkerRule::kNever);
-        param_.tCodec = {format.codecId, 0, maxWidth, maxHeight, workers ? &threads_ : nullptr};
+        if (workers) list_[items_.l32Count++] = reinterpret_cast<const VidParamItem*>(&threads_);
+        if (format.codecId == VID_CODEC_SVAC) list_[items_.l32Count++] = reinterpret_cast<const VidParamItem*>(&map_);
+        param_.tCodec = {format.codecId, 0, maxWidth, maxHeight, &items_};
         param_.ptMode = &mode_;
         EXPECT_EQ(0u, VideoUnitDecoderOpen(&decoder_, &param_));
     }
@@ -71,6 +73,7 @@ class DecoderHost {
     }
 
     std::vector<HostPicture> pictures;
+    std::vector<s32> validAreas;      // of the pictures, in per cent
     std::vector<std::string> errors;  // by name
 
  private:
@@ -79,8 +82,10 @@ class DecoderHost {
     }
 
     u32 Process(VidDecInput input) {
+        VidDecOutItem valid = {VID_ITEM_DEC_OUT_VALID_AREA, 0, {}, 0};
         VidDecOutput output = {};
         output.pu8Picture = buffer_.data();
+        output.ptItems = &valid;
         const u32 answer = VideoUnitDecoderProcess(decoder_, &input, &output);
         // Some decoders mend a damaged picture, and answer both.
         if (answer == 0 || output.l32Width > 0) {
@@ -90,6 +95,7 @@ class DecoderHost {
             const u8* end = buffer_.data() + Clip3<s64>(0, std::ssize(buffer_), bytes);
             pictures.push_back(
                 {output.l32Width, output.l32Height, output.l32PictureType, Bytes(&*buffer_.cbegin(), end)});
+            validAreas.push_back(valid.l32ValidArea);
         }
         if (answer != 0 && answer != VID_NO_PICTURE) errors.push_back(DecoderErrorName(answer));
         return answer;
@@ -97,6 +103,9 @@ class DecoderHost {
 
     u32 flags_;
     VidDecThreadItem threads_;
+    VidSwitchItem map_ = {VID_ITEM_DEC_VALID_MAP, 1};
+    const VidParamItem* list_[2] = {};
+    VidParamList items_ = {VID_PARAM_LIST_MAGIC, 0, list_};
     VidDecModeParam mode_ = {VID_DECMODE_DIRECT, 0};
     VidDecParam param_ = {};
     VideoUnitDecoder* decoder_ = nullptr;
