@@ -569,8 +569,8 @@ enum {
  * that lacks a field is answered by ERR_VID_SVACDEC_LOST_FIELD. Workers delay the answers but keep their order; only an
  * input that does not begin like SVAC is answered ahead of them. With VID_DECFLAG_NO_OUTPUT the picture of the input
  * does not come, but older ones that are due still do if there is a buffer. B pictures are refused. An input of the
- * second generation makes the instance an SVAC2 decoder, for good once that has given a picture; SVAC pictures that were
- * not flushed are lost then, with workers more of them. */
+ * second generation makes the instance an SVAC2 decoder, for good once that has given a picture; SVAC pictures that
+ * were not flushed are lost then, with workers more of them. */
 
 /* H.265: 8-bit 4:2:0. An input is one access unit with start codes, of at most 1 MB (4 MB for sizes above 1920x1088),
  * or parameter sets alone. Each access unit is answered by one picture or one error, the same ones in the same order

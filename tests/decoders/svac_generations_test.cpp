@@ -74,6 +74,20 @@ TEST_F(SvacGenerations, SwitchKeepsTheSizeOfSetParam) {
     EXPECT_EQ(0u, Decode(svac2_[0]));
 }
 
+// Packed pictures are not scaled, so the new decoder can only be set up for the sizes that the host asked for last.
+TEST_F(SvacGenerations, SwitchKeepsPackedOutputOfASmallerSize) {
+    constexpr s32 kWidth = 176, kHeight = 144;
+    VideoUnitDecoderClose(decoder_);
+    param_.ptMode = nullptr;
+    param_.tOutput = {VID_YUV_YUYV, VID_IMAGE_FRAME, kMaxWidth, kMaxHeight, 0, 0};
+    picture_.resize(kMaxWidth * kMaxHeight * 2);
+    ASSERT_EQ(0u, VideoUnitDecoderOpen(&decoder_, &param_));
+    param_.tOutput = {VID_YUV_YUYV, VID_IMAGE_FRAME, kWidth, kHeight, 0, 0};
+    ASSERT_EQ(0u, Allow(kWidth, kHeight));
+    EXPECT_EQ(0u, Decode(svac2_[0]));
+    EXPECT_EQ(kWidth, output_.l32Width);
+}
+
 TEST_F(SvacGenerations, ADamagedLastInputLeavesTheFlushItsPictures) {
     EXPECT_EQ(VID_NO_PICTURE, Decode(svac_[0]));
     EXPECT_NE(0u, Decode(LikeSvac2(svac_[1])));
