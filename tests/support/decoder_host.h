@@ -35,8 +35,8 @@ class DecoderHost {
           threads_{VID_ITEM_DEC_THREADS, 1, workers},
           buffer_(BufferFor(maxWidth, maxHeight)) {
         DecSetWorkerRule(workers ? DecWorkerRule::kAlways : DecWorkerRule::kNever);
-        if (workers) list_[items_.l32Count++] = reinterpret_cast<const VidParamItem*>(&threads_);
-        if (format.codecId == VID_CODEC_SVAC) list_[items_.l32Count++] = reinterpret_cast<const VidParamItem*>(&map_);
+        if (workers) list_[items_.l32Count++] = reinterpret_cast<VidParamItem*>(&threads_);
+        if (format.codecId == VID_CODEC_SVAC) list_[items_.l32Count++] = reinterpret_cast<VidParamItem*>(&map_);
         param_.tCodec = {format.codecId, 0, maxWidth, maxHeight, &items_};
         param_.ptMode = &mode_;
         EXPECT_EQ(0u, VideoUnitDecoderOpen(&decoder_, &param_));
@@ -104,7 +104,7 @@ class DecoderHost {
     u32 flags_;
     VidDecThreadItem threads_;
     VidSwitchItem map_ = {VID_ITEM_DEC_VALID_MAP, 1};
-    const VidParamItem* list_[2] = {};
+    VidParamItem* list_[2] = {};
     VidParamList items_ = {VID_PARAM_LIST_MAGIC, 0, list_};
     VidDecModeParam mode_ = {VID_DECMODE_DIRECT, 0};
     VidDecParam param_ = {};
