@@ -147,6 +147,14 @@ TEST(H264Module, RefusesPicturesAfterAnErrorUpToTheNextKeyPicture) {
     EXPECT_EQ(kErrors["ERR_VID_H264DEC_BSWIDTH_GREATER_MAXDECWIDTH"], narrow.Decode(sets + Frame(params, 30, 0)));
 }
 
+TEST(H264Module, RefusesABlockWithMoreCoefficientsThanPlaces) {
+    // One Intra 16x16 macroblock. The token of its first block of 15 coefficients says 16.
+    const Bytes stream = {0,    0,    0,    1,    0x67, 0x42, 0,    0x1E, 0xDA, 0x79, 0,    0,    0,
+                          1,    0x68, 0xCE, 0x3C, 0x80, 0,    0,    0,    1,    0x65, 0x88, 0x84, 0xA0,
+                          0x87, 0,    4,    0xAA, 0xAA, 0xAA, 0xAA, 0x0C, 0x3F, 0xFF, 0xC0};
+    EXPECT_GT(H264Decoder(16, 16).Decode(stream), VID_NO_PICTURE);
+}
+
 TEST(H264Module, ALostFieldIsReported) {
     const StreamParams params = {.profile = 66, .framesOnly = false};
     const VidSwitchItem map = {VID_ITEM_DEC_VALID_MAP, 1};

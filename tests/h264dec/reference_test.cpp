@@ -177,8 +177,9 @@ const Case kCases[] = {
       {.type = 'P', .level = 0, .frameNum = 1, .poc = 2, .activeRefs = 1, .halfHeight = true},
       {.type = 'I', .level = 30, .frameNum = 2, .poc = 4, .halfHeight = true},
       {.type = 'P', .level = 0, .frameNum = 3, .poc = 6, .activeRefs = 1, .halfHeight = true},
-      {.type = 'P', .level = 0, .frameNum = 4, .poc = 8, .activeRefs = 1}},
-     "10 10 30 30 30"},
+      {.type = 'P', .level = 0, .frameNum = 4, .poc = 8, .activeRefs = 1, .halfHeight = true, .skipped = true},
+      {.type = 'P', .level = 0, .frameNum = 5, .poc = 10, .activeRefs = 1}},
+     "10 10 30 30 30 30"},
 };
 
 Bytes Stream(const Case& one, const StreamParams& params) {

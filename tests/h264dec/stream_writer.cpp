@@ -185,6 +185,8 @@ Bytes WritePicture(const StreamParams& params, const WrittenPicture& picture) {
     WriteHeader(slice, params, picture, 0);
     if (picture.type == 'I')
         WriteIntraMacroblocks(slice, params.widthInMbs, count, picture.level);
+    else if (picture.skipped)
+        slice.Ue(static_cast<u32>(all));
     else
         WriteInterMacroblocks(slice, count, picture);
     Append(units, slice.Finish());

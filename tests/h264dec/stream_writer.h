@@ -34,6 +34,7 @@ struct WrittenPicture {
     std::vector<h264dec::H264DecMarkingOp> markingOps = {};
     bool longTerm = false;    // IDR: long_term_reference_flag
     bool halfHeight = false;  // a private unit announces it, and only the upper half is coded
+    bool skipped = false;     // P: one run of skipped macroblocks, which counts those of the lower half too
     s32 lowerLevel = -1;      // I: the lower half is a slice of this level
 };
 

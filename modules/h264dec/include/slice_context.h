@@ -49,6 +49,7 @@ struct H264DecPictureState {
     u16 u16PicWidthInMbs;
     u16 u16PicHeightInMbs;
     s32 l32MbCount;       // macroblocks to decode: all, or the upper half in private mode 26
+    s32 l32CodedMbCount;  // macroblocks in the stream: all of them in private mode 26 too
     s32 l32CurPoc;        // PicOrderCnt of the picture
     s32 l32CurPicStruct;  // H264DecPicStruct
     u8 u8NalRefIdc;       // not 0: a reference picture, which needs borders

@@ -180,8 +180,8 @@ constexpr auto kShortLevels = [] {
 template <u32 kMax, class Store>
 [[gnu::always_inline]] inline bool ReadBlock(BitReader& reader, CoeffToken token, Store store) {
     s16 levels[16];
-    if (!ReadLevels(reader, token, levels)) return false;
     const u32 count = token.coefficients;
+    if (count > kMax || !ReadLevels(reader, token, levels)) return false;
     reader.Fetch();  // total_zeros and all runs take fewer bits
     u32 zeros = 0;
     if (count < kMax) {

@@ -21,8 +21,7 @@ class CavlcSyntax {
         s32& run = context_.l32MbSkipRun;
         if (run < 0) {
             const u32 read = H264DecReadUe();
-            const u32 picture = context_.tPic.u16PicWidthInMbs * u32{context_.tPic.u16PicHeightInMbs};
-            runTooLong_ = read > picture - static_cast<u32>(context_.l32CurMbAddr);
+            runTooLong_ = read > static_cast<u32>(context_.tPic.l32CodedMbCount - context_.l32CurMbAddr);
             run = runTooLong_ ? 1 : static_cast<s32>(read);
         }
         return run-- > 0;

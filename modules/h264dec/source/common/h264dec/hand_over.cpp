@@ -160,6 +160,7 @@ void H264DecInitCurrentPicture(const H264DecPoc& poc, bool describe, H264DecSubD
     picture.pu8ValidMap = planes.pu8ValidMap;
     picture.ptMotionStore = planes.ptMotion;
     picture.l32MotionStorePitch = planes.l32MotionPitch;
+    picture.l32CodedMbCount = geometry.l32Width / 16 * (geometry.l32Height / (structure == kFrame ? 16 : 32));
     picture.u16PicWidthInMbs = static_cast<u16>(geometry.l32Width / 16);
     const bool half = structure != kFrame || sub.ptStore->u8HalfHeight;
     picture.u16PicHeightInMbs = static_cast<u16>(geometry.l32Height / (half ? 32 : 16));
