@@ -4,7 +4,7 @@
 function(orv_add_module name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
     add_library(orv_${name} OBJECT ${sources})
-    target_include_directories(orv_${name} PUBLIC ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/modules)
+    target_include_directories(orv_${name} PUBLIC ${PROJECT_SOURCE_DIR}/include ${ORV_HEADERS})
     target_compile_options(orv_${name} PRIVATE -fno-exceptions -fno-rtti -fvisibility=hidden
                                                -fvisibility-inlines-hidden)
     foreach(source IN LISTS sources)
