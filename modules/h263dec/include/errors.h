@@ -80,5 +80,6 @@ inline constexpr const char* kErrorNames[] = {
     "ERR_VID_H263DEC_INTER_BLOCK_COEFF_INDEX_OUT_RANGE",
 };
 inline constexpr ErrorNames kErrors(0xA1400000, kErrorNames);
+static_assert(kErrors["ERR_VID_H263DEC_INTER_BLOCK_COEFF_INDEX_OUT_RANGE"] == 0xA1400047);
 
 }  // namespace orv::h263dec

@@ -40,5 +40,6 @@ inline constexpr const char* kErrorNames[] = {
     "ERR_VID_H263ENC_CLOSE_HANDLE",
 };
 inline constexpr ErrorNames kErrors(0xA1000000, kErrorNames);
+static_assert(kErrors["ERR_VID_H263ENC_CLOSE_HANDLE"] == 0xA100001F);
 
 }  // namespace orv::h263enc

@@ -31,5 +31,6 @@ inline constexpr const char* kErrorNames[] = {
     "ERR_VID_H264ENC_BS_BUFFER_OVERFLOW",
 };
 inline constexpr ErrorNames kErrors(0xA1800000, kErrorNames);
+static_assert(kErrors["ERR_VID_H264ENC_BS_BUFFER_OVERFLOW"] == 0xA1800016);
 
 }  // namespace orv::h264enc

@@ -122,5 +122,6 @@ inline constexpr const char* kErrorNames[] = {
 };
 
 inline constexpr ErrorNames kErrors(0xA4800000, kErrorNames);
+static_assert(kErrors["ERR_VID_H265DEC_PPS_EXTENSION_FLAG_UNEQUAL_0"] == 0xA4800070);
 
 }  // namespace orv::h265dec

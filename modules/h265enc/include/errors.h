@@ -39,5 +39,6 @@ inline constexpr const char* kErrorNames[] = {
 };
 
 inline constexpr ErrorNames kErrors(0xA4400000, kErrorNames);
+static_assert(kErrors["ERR_VID_H265ENC_SSE4_NOT_SUPPORT"] == 0xA440001D);
 
 }  // namespace orv::h265enc

@@ -54,6 +54,7 @@ inline constexpr const char* kErrorNames[] = {
     "ERR_VID_JPEGDEC_END",
 };
 inline constexpr ErrorNames kErrors(0xA3000001, kErrorNames);
+static_assert(kErrors["ERR_VID_JPEGDEC_END"] == 0xA300002B);
 
 // Which lines of the output picture a JPEG picture fills.
 enum JpegDecFieldMode : s32 { JPEG_DEC_FRAME = 0, JPEG_DEC_FIRST_FIELD = 1, JPEG_DEC_SECOND_FIELD = 2 };

@@ -19,6 +19,7 @@ inline constexpr const char* kErrorNames[] = {
     "ERR_VID_JPEGENC_STREAM_BUFFER_FULL",
 };
 inline constexpr ErrorNames kErrors(0xA3000000, kErrorNames);
+static_assert(kErrors["ERR_VID_JPEGENC_STREAM_BUFFER_FULL"] == 0xA300000C);
 
 struct JpegEncHandle {
     VideoManager* ptMem;

@@ -20,5 +20,6 @@ inline constexpr const char* kErrorNames[] = {
     "ERR_VID_MPEG2DEC_GETMEMSIZE_INPUT_POINT",
 };
 inline constexpr ErrorNames kErrors(0xA2400001, kErrorNames);
+static_assert(kErrors["ERR_VID_MPEG2DEC_GETMEMSIZE_INPUT_POINT"] == 0xA2400017);
 
 }  // namespace orv::mpeg2dec

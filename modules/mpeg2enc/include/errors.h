@@ -26,5 +26,6 @@ inline constexpr const char* Mpeg2EncErrorNames[] = {
     "ERR_VID_MPEG2ENC_END_VALUE",
 };
 inline constexpr ErrorNames kErrors(0xA2000000, Mpeg2EncErrorNames);
+static_assert(kErrors["ERR_VID_MPEG2ENC_END_VALUE"] == 0xA2000011);
 
 }  // namespace orv::mpeg2enc

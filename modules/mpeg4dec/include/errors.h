@@ -50,5 +50,6 @@ inline constexpr const char* Mp4DecErrorNames[] = {
     "ERR_VID_MPEG4DEC_END_VALUE",
 };
 inline constexpr ErrorNames kErrors(0xA2C00000, Mp4DecErrorNames);
+static_assert(kErrors["ERR_VID_MPEG4DEC_END_VALUE"] == 0xA2C00029);
 
 }  // namespace orv::mpeg4dec

@@ -33,5 +33,6 @@ inline constexpr const char* kErrorNames[] = {
     "ERR_VID_MPEG4ENC_DEBUG_MODULE",
 };
 inline constexpr ErrorNames kErrors(0xA2800000, kErrorNames);
+static_assert(kErrors["ERR_VID_MPEG4ENC_DEBUG_MODULE"] == 0xA2800018);
 
 }  // namespace orv::mpeg4enc

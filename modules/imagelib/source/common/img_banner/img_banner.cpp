@@ -40,6 +40,7 @@ constexpr const char* kNames[] = {"ERR_IMG_BANNER_OPEN_POINTER",
                                   "ERR_IMG_BANNER_ANALYZE_ERROR_CODE_HANDLE",
                                   "ERR_IMG_BANNER_END"};
 constexpr ErrorNames kErrors(0xC1400023, kNames);
+static_assert(kErrors["ERR_IMG_BANNER_END"] == 0xC140003B);
 
 struct BannerKernels {
     ImgBannerKernel *opaque, *translucent;

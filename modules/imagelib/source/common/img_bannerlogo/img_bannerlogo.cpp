@@ -43,6 +43,7 @@ constexpr const char* kNames[] = {"ERR_IMG_BANNERLOGO_OPEN_POINTER",
                                   "ERR_IMG_BANNERLOGO_ANALYZE_ERROR_CODE_HANDLE",
                                   "ERR_IMG_BANNERLOGO_END"};
 constexpr ErrorNames kErrors(0xC140003C, kNames);
+static_assert(kErrors["ERR_IMG_BANNERLOGO_END"] == 0xC1400058);
 
 // Where and when a logo is drawn. The axes are scaled to the picture, the entry is as the host gave it.
 struct ImgBannerLogoState {

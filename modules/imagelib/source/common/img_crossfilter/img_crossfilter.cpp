@@ -34,6 +34,7 @@ constexpr const char* kNames[] = {
     "ERR_IMG_CROSS_FILTER_GET_DMA_HANDLE",
 };
 constexpr ErrorNames kErrors(0xC3800001, kNames);
+static_assert(kErrors["ERR_IMG_CROSS_FILTER_GET_DMA_HANDLE"] == 0xC3800012);
 constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_CROSS_FILTER_OPEN_MALLOC"],
                                        kErrors["ERR_IMG_CROSS_FILTER_MALLOC_FAST_SCRATCH"],
                                        kErrors["ERR_IMG_CROSS_FILTER_GET_DMA_HANDLE"]};

@@ -26,6 +26,7 @@ constexpr const char* kNames[] = {
     "ERR_IMG_DEBLOCK_MALLOC_FAST_SCRATCH",   "ERR_IMG_DEBLOCK_GET_DMA_HANDLE",
 };
 constexpr ErrorNames kErrors(0xC2400001, kNames);
+static_assert(kErrors["ERR_IMG_DEBLOCK_GET_DMA_HANDLE"] == 0xC2400014);
 constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_DEBLOCK_OPEN_MALLOC"],
                                        kErrors["ERR_IMG_DEBLOCK_MALLOC_FAST_SCRATCH"],
                                        kErrors["ERR_IMG_DEBLOCK_GET_DMA_HANDLE"]};

@@ -42,6 +42,7 @@ constexpr const char* kNames[] = {
     "ERR_IMG_DEINTERLACE_SELF_GETMEMSIZE_PARAM_POINTER",
 };
 constexpr ErrorNames kErrors(0xC7400001, kNames);
+static_assert(kErrors["ERR_IMG_DEINTERLACE_SELF_GETMEMSIZE_PARAM_POINTER"] == 0xC7400017);
 constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_DEINTERLACE_OPEN_MALLOC"],
                                        kErrors["ERR_IMG_DEINTERLACE_MALLOC_FAST_SCRATCH"],
                                        kErrors["ERR_IMG_DEINTERLACE_GET_DMA_HANDLE"]};

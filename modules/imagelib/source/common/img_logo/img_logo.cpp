@@ -48,6 +48,7 @@ constexpr const char* kNames[] = {"ERR_IMG_LOGO_OPEN_POINTER",
                                   "ERR_IMG_LOGO_ANALYZE_ERROR_CODE_HANDLE",
                                   "ERR_IMG_LOGO_END"};
 constexpr ErrorNames kErrors(0xC1400001, kNames);
+static_assert(kErrors["ERR_IMG_LOGO_END"] == 0xC1400022);
 
 constexpr bool IsPositiveMultiple(s32 value, s32 factor) {
     return value > 0 && value % factor == 0;

@@ -53,6 +53,7 @@ constexpr const char* kNames[] = {
     "ERR_IMG_MOTIONSURVEIL_SELF_WIDTH_HEIGHT_OVER_INIT",
 };
 constexpr ErrorNames kErrors(0xC1E00001, kNames);
+static_assert(kErrors["ERR_IMG_MOTIONSURVEIL_SELF_WIDTH_HEIGHT_OVER_INIT"] == 0xC1E0001E);
 constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_MOTINOSURVEIL_SELF_HANDLE_MEM_MALLOC"],
                                        kErrors["ERR_IMG_MOTINOSURVEIL_SELF_MALLOC_FAST_SCRATCH"],
                                        kErrors["ERR_IMG_MOTINOSURVEIL_SELF_GET_DMA_HANDLE"]};

@@ -64,5 +64,6 @@ constexpr const char* kErrorNames[] = {
     "ERR_IMG_RESIZER_END",
 };
 constexpr ErrorNames kErrors(0xC6A00001, kErrorNames);
+static_assert(kErrors["ERR_IMG_RESIZER_END"] == 0xC6A00038);
 
 }  // namespace orv::resizer

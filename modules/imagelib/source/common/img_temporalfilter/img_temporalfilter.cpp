@@ -42,6 +42,7 @@ constexpr const char* kNames[] = {
     "ERR_IMG_TEMPORALFILTER_DEBUG_MODULE",
 };
 constexpr ErrorNames kErrors(0xC6400001, kNames);
+static_assert(kErrors["ERR_IMG_TEMPORALFILTER_DEBUG_MODULE"] == 0xC6400017);
 constexpr ImgOpenErrors kOpenErrors = {kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_HANDLE"],
                                        kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"],
                                        kErrors["ERR_IMG_TEMPORALFILTER_OPEN_MALLOC_FAST_SCRATCH"]};
