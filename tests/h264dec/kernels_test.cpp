@@ -1,14 +1,13 @@
 // Every faster form of a kernel against its portable one.
-#include "h264dec/include/kernel_forms.h"
-#include "support/kernel_harness.h"
+#include "h264dec/include/kernels.h"
+#include "support/kernel_calls.h"
+#include "support/kernel_slots.h"
 
 namespace orv::h264dec {
 namespace {
 
-using test::CompareKernels;
 using test::KernelRun;
-
-constexpr u32 kSse2 = VID_CPU_SSE2, kSsse3 = VID_CPU_SSSE3;
+using H264DecKernels = test::KernelSlots<H264DecKernelsFor>;
 
 // Samples with room for everything that interpolation reads around a block. Some hold the extremes of the filter's
 // centre samples.
@@ -64,14 +63,6 @@ constexpr auto kWeighTwo = [](auto kernel, KernelRun& run) {
     const u8* const other = run.Input<u8>(16 * 16);
     kernel(run.Output<u8>(16 * 64), run.Pick({16, 64}), other, run.Pick({8, 16}), run.Pick({width, width / 2}), width,
            run.Number(-128, 128), run.Number(-128, 128), run.Number(-128, 127), run.Number(1, 8));
-};
-
-constexpr auto kCopyPicture = [](auto kernel, KernelRun& run) {
-    const s32 width = run.Pick({16, 48, 96, 100}), height = run.Pick({2, 14}), stride = run.Pick({128, 160});
-    const u8* const y = run.Input<u8>(14 * 160);
-    const u8 *const u = run.Input<u8>(7 * 80), *const v = run.Input<u8>(7 * 80);
-    u8* const out = run.Output<u8>(14 * 100 * 3 / 2, 0, 0, static_cast<u32>(run.Pick({1, 16})));
-    kernel(Picture420{y, u, v, stride, stride / 2, width, height}, out);
 };
 
 constexpr auto kTwoLine = [](auto kernel, KernelRun& run) {
@@ -223,44 +214,28 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
     std::memcpy(run.Output<u8>(count), mb->au8BsHor, count);
 };
 
-TEST(H264DecKernels, FasterFormsEqualThePortableOnes) {
-    CompareKernels("luma 4", H264DecMcLuma4x4_c, H264DecMcLuma4x4_sse2, kSse2, kLuma<4>);
-    CompareKernels("luma 8", H264DecMcLuma8x8_c, H264DecMcLuma8x8_sse2, kSse2, kLuma<8>);
-    CompareKernels("luma 16", H264DecMcLuma16x16_c, H264DecMcLuma16x16_sse2, kSse2, kLuma<16>);
-    CompareKernels("luma 4, SSSE3", H264DecMcLuma4x4_c, H264DecMcLuma4x4_ssse3, kSsse3, kLuma<4>);
-    CompareKernels("luma 8, SSSE3", H264DecMcLuma8x8_c, H264DecMcLuma8x8_ssse3, kSsse3, kLuma<8>);
-    CompareKernels("luma 16, SSSE3", H264DecMcLuma16x16_c, H264DecMcLuma16x16_ssse3, kSsse3, kLuma<16>);
-    CompareKernels("chroma 4", H264DecMcChroma4x4_c, H264DecMcChroma4x4_sse2, kSse2, kChroma);
-    CompareKernels("chroma 8", H264DecMcChroma8x8_c, H264DecMcChroma8x8_sse2, kSse2, kChroma);
-    CompareKernels("chroma 4, SSSE3", H264DecMcChroma4x4_c, H264DecMcChroma4x4_ssse3, kSsse3, kChroma);
-    CompareKernels("chroma 8, SSSE3", H264DecMcChroma8x8_c, H264DecMcChroma8x8_ssse3, kSsse3, kChroma);
-    CompareKernels("chroma 2 x 4", H264DecMcChromaUV4x4_c, H264DecMcChromaUV4x4_sse2, kSse2, kChromaUV);
-    CompareKernels("chroma 2 x 8", H264DecMcChromaUV8x8_c, H264DecMcChromaUV8x8_sse2, kSse2, kChromaUV);
-    CompareKernels("chroma 2 x 4, SSSE3", H264DecMcChromaUV4x4_c, H264DecMcChromaUV4x4_ssse3, kSsse3, kChromaUV);
-    CompareKernels("chroma 2 x 8, SSSE3", H264DecMcChromaUV8x8_c, H264DecMcChromaUV8x8_ssse3, kSsse3, kChromaUV);
-    CompareKernels("average 4", H264DecPixAvg4x4_c, H264DecPixAvg4x4_sse2, kSse2, kAverage);
-    CompareKernels("average 8", H264DecPixAvg8x8_c, H264DecPixAvg8x8_sse2, kSse2, kAverage);
-    CompareKernels("average 16", H264DecPixAvg16x16_c, H264DecPixAvg16x16_sse2, kSse2, kAverage);
-    CompareKernels("weights, one list", H264DecWeightedPred_c, H264DecWeightedPred_sse2, kSse2, kWeigh, 2000);
-    CompareKernels("weights, two lists", H264DecWeightedBiPred_c, H264DecWeightedBiPred_sse2, kSse2, kWeighTwo, 2000);
-    CompareKernels("picture copy", CopyPicture420_c, CopyPicture420_sse2, kSse2, kCopyPicture);
-    CompareKernels("two lines", H264DecInterpTwoLine16x16_c, H264DecInterpTwoLine16x16_sse2, kSse2, kTwoLine);
-    CompareKernels("neighbours", H264DecSaveMBNeighbour_c, H264DecSaveMBNeighbour_sse2, kSse2, kSaveNeighbour);
-    CompareKernels("residual 8x8", H264DecAddiDCT8x8_c, H264DecAddiDCT8x8_sse2, kSse2, kResidual);
-    CompareKernels("residual 4x4", H264DecAddiDCT4x4_c, H264DecAddiDCT4x4_sse2, kSse2, kResidual);
-    CompareKernels("residual 4 x 4x4", H264DecAddiDCT4x4Quad_c, H264DecAddiDCT4x4Quad_sse2, kSse2, kResidual);
-    CompareKernels("intra 4x4", H264DecIntraPred4x4_c, H264DecIntraPred4x4_sse2, kSse2, kIntra<14>);
-    CompareKernels("intra 8x8", H264DecIntraPred8x8_c, H264DecIntraPred8x8_sse2, kSse2, kIntra8x8);
-    CompareKernels("intra 16x16", H264DecIntraPred16x16_c, H264DecIntraPred16x16_sse2, kSse2, kIntra<7>);
-    CompareKernels("intra chroma", H264DecIntraPredChroma_c, H264DecIntraPredChroma_sse2, kSse2, kIntra<7>);
-    CompareKernels("intra 4x4, SSSE3", H264DecIntraPred4x4_c, H264DecIntraPred4x4_ssse3, kSsse3, kIntra<14>);
-    CompareKernels("intra 8x8, SSSE3", H264DecIntraPred8x8_c, H264DecIntraPred8x8_ssse3, kSsse3, kIntra8x8);
-    CompareKernels("intra 16x16, SSSE3", H264DecIntraPred16x16_c, H264DecIntraPred16x16_ssse3, kSsse3, kIntra<7>);
-    CompareKernels("intra chroma, SSSE3", H264DecIntraPredChroma_c, H264DecIntraPredChroma_ssse3, kSsse3, kIntra<7>);
-    CompareKernels("strengths P", H264DecGetStrength_c, H264DecGetStrengthP_sse2, kSse2, kStrength<kSliceP>, 3000);
-    CompareKernels("strengths B", H264DecGetStrength_c, H264DecGetStrengthB_sse2, kSse2, kStrength<kSliceB>, 3000);
-    CompareKernels("deblocking", H264DecDeblockMB_c, H264DecDeblockMB_sse2, kSse2, kDeblock, 3000);
-    CompareKernels("deblocking, SSSE3", H264DecDeblockMB_c, H264DecDeblockMB_ssse3, kSsse3, kDeblock, 3000);
+TEST_F(H264DecKernels, Prediction) {
+    Compare<&Table::H264DecMcLuma4x4>(kLuma<4>);
+    Compare<&Table::H264DecMcLuma8x8>(kLuma<8>);
+    Compare<&Table::H264DecMcLuma16x16>(kLuma<16>);
+    Compare<&Table::H264DecInterpTwoLine16x16>(kTwoLine);
+    Compare<&Table::H264DecMcChroma4x4, &Table::H264DecMcChroma8x8>(kChroma);
+    Compare<&Table::H264DecMcChromaUV4x4, &Table::H264DecMcChromaUV8x8>(kChromaUV);
+    Compare<&Table::H264DecPixAvg4x4, &Table::H264DecPixAvg8x8, &Table::H264DecPixAvg16x16>(kAverage);
+    Compare<&Table::H264DecWeightedPred>(kWeigh, 2000);
+    Compare<&Table::H264DecWeightedBiPred>(kWeighTwo, 2000);
+    Compare<&Table::H264DecIntraPred4x4>(kIntra<14>);
+    Compare<&Table::H264DecIntraPred8x8>(kIntra8x8);
+    Compare<&Table::H264DecIntraPred16x16, &Table::H264DecIntraPredChroma>(kIntra<7>);
+}
+
+TEST_F(H264DecKernels, ResidualAndWhatFollows) {
+    Compare<&Table::H264DecAddiDCT8x8, &Table::H264DecAddiDCT4x4, &Table::H264DecAddiDCT4x4Quad>(kResidual);
+    Compare<&Table::H264DecSaveMBNeighbour>(kSaveNeighbour);
+    Compare<&Table::H264DecGetStrengthP>(kStrength<kSliceP>, 3000);
+    Compare<&Table::H264DecGetStrengthB>(kStrength<kSliceB>, 3000);
+    Compare<&Table::H264DecDeblockMB>(kDeblock, 3000);
+    Compare<&Table::H264DecCopyPicture420>(test::kCopyPicture);
 }
 
 }  // namespace

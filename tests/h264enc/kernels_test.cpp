@@ -1,43 +1,13 @@
 // Every slot of the three kernel tables at every processor level against its portable form.
 #include "h264enc/include/kernel_parts.h"
 #include "h264enc/include/portable_kernels.h"
-#include "support/kernel_harness.h"
+#include "support/kernel_slots.h"
 
 namespace orv::h264enc {
 namespace {
 
 using test::KernelRun;
-using Table = H264EncKernelTable;
-
-struct Tables {
-    Table dsp;
-    Intra4x4PredTable intra4x4;
-    Intra8x8PredTable intra8x8;
-};
-
-Tables TablesFor(u32 features) {
-    H264EncSelectKernels(features & VidCpuDetect());
-    const Tables tables = {H264EncDspTable, H264EncIntra4x4PredTable, H264EncIntra8x8PredTable};
-    H264EncSelectKernels(VidCpuDetect());
-    return tables;
-}
-
-// `pick` takes a kernel out of the tables.
-template <class Pick, class Body>
-void CompareForms(Pick pick, Body body) {
-    const auto portable = pick(TablesFor(0));
-    test::CompareKernels("SSE2", portable, pick(TablesFor(VID_CPU_SSE2)), VID_CPU_SSE2, body, 120);
-    test::CompareKernels("SSSE3", portable, pick(TablesFor(VID_CPU_SSE2 | VID_CPU_SSSE3)), VID_CPU_SSSE3, body, 120);
-}
-
-template <class Kernel, class Body>
-void CompareSlots(std::initializer_list<Kernel * Table::*> slots, Body body) {
-    s32 index = 0;
-    for (const auto slot : slots) {
-        SCOPED_TRACE(testing::Message() << "slot " << index++ << " of the list");
-        CompareForms([&](const Tables& tables) { return tables.dsp.*slot; }, body);
-    }
-}
+using H264EncKernelSlots = test::KernelSlots<H264EncKernelsFor, 120>;
 
 void Keep(KernelRun& run, s32 result) {
     *run.Output<s32>(1) = result;
@@ -64,29 +34,27 @@ s16* Levels(KernelRun& run, s32 start = 0) {
     return levels;
 }
 
-TEST(H264EncKernels, Costs) {
-    CompareSlots({&Table::H264SAD4x4, &Table::SAD8x8, &Table::SAD16x16, &Table::PixelSatd_4x4, &Table::PixelSatd_8x8,
-                  &Table::PixelSatd_16x16, &Table::H264EncSa8d_16x16},
-                 [](auto kernel, KernelRun& run) {
-                     const u8* const cur = Samples(run);
-                     Keep(run, kernel(cur, kStride, Samples(run) + run.Number(0, 1), kStride - run.Number(0, 1)));
-                 });
-    CompareSlots({&Table::PixelSatd}, [](auto kernel, KernelRun& run) {
+TEST_F(H264EncKernelSlots, Costs) {
+    Compare<&Table::H264SAD4x4, &Table::SAD8x8, &Table::SAD16x16, &Table::PixelSatd_4x4, &Table::PixelSatd_8x8,
+            &Table::PixelSatd_16x16, &Table::H264EncSa8d_16x16>([](auto kernel, KernelRun& run) {
+        const u8* const cur = Samples(run);
+        Keep(run, kernel(cur, kStride, Samples(run) + run.Number(0, 1), kStride - run.Number(0, 1)));
+    });
+    Compare<&Table::PixelSatd>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Samples(run), *const ref = Samples(run);
         const s32 width = run.Number(-1, 17);
         Keep(run, kernel(cur, kStride, ref, kStride, width, run.Number(-1, 17)));
     });
-    CompareSlots({&Table::H264SADUV8x8}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264SADUV8x8>([](auto kernel, KernelRun& run) {
         const u8* const planes = Samples(run);
         Keep(run, kernel(planes, planes + 11, kStride, Macroblock(run), 16));
     });
-    CompareSlots({&Table::Deviation16x16},
-                 [](auto kernel, KernelRun& run) { Keep(run, kernel(Samples(run), kStride)); });
-    CompareSlots({&Table::PixAvg8x8, &Table::PixAvg16x16}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::Deviation16x16>([](auto kernel, KernelRun& run) { Keep(run, kernel(Samples(run), kStride)); });
+    Compare<&Table::PixAvg8x8, &Table::PixAvg16x16>([](auto kernel, KernelRun& run) {
         const u8* const a = Samples(run);
         kernel(a, kStride, a + 3, kStride - 1, Canvas(run), kStride);
     });
-    CompareSlots({&Table::H264EncGetMedian}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264EncGetMedian>([](auto kernel, KernelRun& run) {
         const s16* const v = run.Input<s16>(6, -1031, 1031);
         Keep(run,
              std::bit_cast<s32>(kernel(MotionVector{v[0], v[1]}, MotionVector{v[2], v[3]}, MotionVector{v[4], v[5]})));
@@ -94,7 +62,7 @@ TEST(H264EncKernels, Costs) {
 }
 
 // The pattern that makes every coefficient of an 8x8 Hadamard transform as large as it can be at once.
-TEST(H264EncKernels, CostsOfKnownDifferences) {
+TEST_F(H264EncKernelSlots, CostsOfKnownDifferences) {
     u8 pattern[256], inverse[256], zeros[256] = {}, threes[256];
     for (u32 i = 0; i < 256; ++i) {
         pattern[i] = std::popcount(i % 8 & i / 16 % 8) % 2 ? 0 : 255;
@@ -102,7 +70,7 @@ TEST(H264EncKernels, CostsOfKnownDifferences) {
         threes[i] = 3;
     }
     for (const u32 features : {0u, u32{VID_CPU_SSE2}, ~0u}) {
-        const Table dsp = TablesFor(features).dsp;
+        const H264EncKernels dsp = H264EncKernelsFor(features);
         EXPECT_EQ(dsp.H264EncSa8d_16x16(pattern, 16, inverse, 16), 130560);
         EXPECT_EQ(dsp.PixelSatd_16x16(pattern, 16, inverse, 16), 16 * 8160);
         EXPECT_EQ(dsp.PixelSatd_16x16(threes, 16, zeros, 16), 128 * 3);
@@ -112,36 +80,36 @@ TEST(H264EncKernels, CostsOfKnownDifferences) {
     EXPECT_EQ(PixelSatd16x16DC_c(threes, 16, zeros, 16), 32 * 3);
 }
 
-TEST(H264EncKernels, SearchPoints) {
-    CompareSlots({&Table::SAD16_4Point}, [](auto kernel, KernelRun& run) {
+TEST_F(H264EncKernelSlots, SearchPoints) {
+    Compare<&Table::SAD16_4Point>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Macroblock(run), *const ref = Samples(run);
         kernel(cur, ref, kStride, run.Output<s32>(4));
     });
-    CompareSlots({&Table::SAD16_3Point}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::SAD16_3Point>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Macroblock(run), *const ref = Samples(run);
         const u8* const refs[3] = {ref - 2, ref + 2 * kStride - 1, ref + 1};
         kernel(cur, refs, kStride, run.Output<s32>(3));
     });
-    CompareSlots({&Table::H264SquareSAD8Point}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264SquareSAD8Point>([](auto kernel, KernelRun& run) {
         const s16* const v = run.Input<s16>(4, -1020, run.Pick({-1010, 1020}));
         const u8 *const cur = Macroblock(run), *const win =
                                                    run.Number(0, 3) ? Samples(run) : run.Input<u8>(kArea, 0, 1);
         const s32 lambda = run.Number(0, 91);
         kernel(cur, win, kStride, run.Output<u16>(8), MotionVector{v[0], v[1]}, MotionVector{v[2], v[3]}, lambda);
     });
-    CompareSlots({&Table::H264HalfSAD4Point}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264HalfSAD4Point>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Macroblock(run), *const planes = Samples(run);
         kernel(cur, planes, planes + 19, kStride, run.Output<s32>(4));
     });
-    CompareSlots({&Table::H264QuarterSAD4Point}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264QuarterSAD4Point>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Macroblock(run), *const planes = Samples(run);
         kernel(cur, Block{planes, kStride}, Block{planes + 5, 32}, Block{planes + 19, 40}, run.Output<s32>(4));
     });
-    CompareSlots({&Table::H264PixelAverageSAD16x16}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264PixelAverageSAD16x16>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Macroblock(run), *const planes = Samples(run);
         Keep(run, kernel(cur, Block{planes, kStride}, Block{planes + 5, 32}));
     });
-    CompareSlots({&Table::PixAvgSad16x16}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::PixAvgSad16x16>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Macroblock(run), *const planes = Samples(run);
         Keep(run, kernel(cur, Block{planes, kStride}, Block{planes + 5, 32}, run.Output<u8>(256, 0, 0, 16)));
     });
@@ -163,42 +131,54 @@ void KeepPlane(KernelRun& run, const u8* plane, s32 width, s32 height) {
         std::copy_n(plane + y * HalfPlanes::kStride, width, kept + y * width);
 }
 
-TEST(H264EncKernels, Interpolation) {
-    CompareSlots({&Table::Intp6TapHalfPel16x16H, &Table::Intp6TapHalfPel16x16V, &Table::Intp6TapHalfPel16x16C,
-                  &Table::Intp6TapHalfPel8x8H, &Table::Intp6TapHalfPel8x8V, &Table::Intp6TapHalfPel8x8C},
-                 [](auto kernel, KernelRun& run) {
-                     const u8* const src = SamplesToInterpolate(run);
-                     kernel(src, kStride, Canvas(run), kStride);
-                 });
-    for (const s32 size : {17, 18}) {
-        CompareSlots({size == 18 ? &Table::Intp6TapHalfPelALL18x18 : &Table::Intp2TapHalfPelALL18x18},
-                     [=](auto kernel, KernelRun& run) {
-                         HalfPlanes planes;
-                         kernel(SamplesToInterpolate(run), kStride, std::ref(planes));
-                         KeepPlane(run, planes.h, size, 18);
-                         KeepPlane(run, planes.v, 18, size);
-                         KeepPlane(run, planes.c, size, size);
-                     });
-    }
-    CompareSlots(
-        {&Table::McUVEighthPix4x4, &Table::McUVEighthPix4x8, &Table::McUVEighthPix8x4, &Table::McUVEighthPix8x8},
+TEST_F(H264EncKernelSlots, Interpolation) {
+    Compare<&Table::Intp6TapHalfPel16x16H, &Table::Intp6TapHalfPel16x16V, &Table::Intp6TapHalfPel16x16C,
+            &Table::Intp6TapHalfPel8x8H, &Table::Intp6TapHalfPel8x8V, &Table::Intp6TapHalfPel8x8C>(
+        [](auto kernel, KernelRun& run) {
+            const u8* const src = SamplesToInterpolate(run);
+            kernel(src, kStride, Canvas(run), kStride);
+        });
+    const auto planesOf = [](s32 size) {
+        return [=](auto kernel, KernelRun& run) {
+            HalfPlanes planes;
+            kernel(SamplesToInterpolate(run), kStride, std::ref(planes));
+            KeepPlane(run, planes.h, size, 18);
+            KeepPlane(run, planes.v, 18, size);
+            KeepPlane(run, planes.c, size, size);
+        };
+    };
+    Compare<&Table::Intp6TapHalfPelALL18x18>(planesOf(18));
+    Compare<&Table::Intp6TapHalfPelALL18x18HV>([](auto kernel, KernelRun& run) {
+        HalfPlanes planes;
+        kernel(SamplesToInterpolate(run), kStride, std::ref(planes));
+        KeepPlane(run, planes.h, 18, 18);
+        KeepPlane(run, planes.v, 18, 18);
+    });
+    Compare<&Table::Intp6TapHalfPelALL18x18CFinal>([](auto kernel, KernelRun& run) {
+        HalfPlanes planes;
+        Intp6TapHalfPelALL18x18HV_c(SamplesToInterpolate(run), kStride, planes);
+        kernel(std::ref(planes));
+        KeepPlane(run, planes.c, 18, 18);
+    });
+    Compare<&Table::Intp2TapHalfPelALL18x18>(planesOf(17));
+    Compare<&Table::McUVEighthPix4x4, &Table::McUVEighthPix4x8, &Table::McUVEighthPix8x4, &Table::McUVEighthPix8x8>(
         [](auto kernel, KernelRun& run) {
             const u8* const src = Samples(run);
             const s32 x = run.Number(-20, 20), y = run.Number(-20, 20);
             kernel(src, kStride, Canvas(run), kStride, x, y);
         });
-    CompareSlots({&Table::H264EncChromaUVMC8x8}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264EncChromaUVMC8x8>([](auto kernel, KernelRun& run) {
         const u8* const src = Samples(run);
         const s32 x = run.Number(-20, 20), y = run.Number(-20, 20);
         kernel(src, src + 13, kStride, Canvas(run), kStride, x, y);
     });
 }
 
-TEST(H264EncKernels, HalfPlanesInTwoStepsEqualTheBlocks) {
+TEST_F(H264EncKernelSlots, HalfPlanesInTwoStepsEqualTheBlocks) {
     for (u32 seed = 0; seed < 60; ++seed) {
         KernelRun run(seed);
         const u8* const src = SamplesToInterpolate(run);
-        const Table dsp = TablesFor(seed % 2 ? ~0u : 0).dsp;
+        const H264EncKernels dsp = H264EncKernelsFor(seed % 2 ? ~0u : 0);
         HalfPlanes planes;
         dsp.Intp6TapHalfPelALL18x18HV(src, kStride, planes);
         dsp.Intp6TapHalfPelALL18x18CFinal(planes);
@@ -209,33 +189,31 @@ TEST(H264EncKernels, HalfPlanesInTwoStepsEqualTheBlocks) {
     }
 }
 
-TEST(H264EncKernels, Transforms) {
-    CompareSlots({&Table::H264SubDCT4x4, &Table::H264SubDCT8x8, &Table::H264SubDCT16x16, &Table::H264EncSUB8x8DCT8},
-                 [](auto kernel, KernelRun& run) {
-                     const u8 *const src = Samples(run), *const pred = run.Number(0, 1) ? Samples(run) + 1
-                                                                                        : run.Input<u8>(kArea, 0, 1);
-                     kernel(src, kStride, pred, kStride - 2, run.Output<s16>(256, 0, 0, 16));
-                 });
-    CompareSlots({&Table::H264AddiDCT4x4, &Table::H264AddiDCT8x8, &Table::H264AddiDCT16x16, &Table::H264EncAddiDCT8x8I8,
-                  &Table::H264AddDC8x8},
-                 [](auto kernel, KernelRun& run) {
-                     const s32 largest = run.Pick({100, 3000, 32767});
-                     const s16* const coeff = run.Input<s16>(256, -largest, largest, 16);
-                     kernel(coeff, Canvas(run), kStride);
-                 });
-    CompareSlots({&Table::IHadamard4x4},
-                 [](auto kernel, KernelRun& run) { kernel(run.Output<s16>(16, -4080, 4080, 16)); });
-    CompareSlots({&Table::Hadamard4x4, &Table::Hadamard2x2},
-                 [](auto kernel, KernelRun& run) { kernel(run.Output<s16>(16, -2000, 2000, 16)); });
+TEST_F(H264EncKernelSlots, Transforms) {
+    Compare<&Table::H264SubDCT4x4, &Table::H264SubDCT8x8, &Table::H264SubDCT16x16, &Table::H264EncSUB8x8DCT8>(
+        [](auto kernel, KernelRun& run) {
+            const u8 *const src = Samples(run), *const pred =
+                                                    run.Number(0, 1) ? Samples(run) + 1 : run.Input<u8>(kArea, 0, 1);
+            kernel(src, kStride, pred, kStride - 2, run.Output<s16>(256, 0, 0, 16));
+        });
+    Compare<&Table::H264AddiDCT4x4, &Table::H264AddiDCT8x8, &Table::H264AddiDCT16x16, &Table::H264EncAddiDCT8x8I8,
+            &Table::H264AddDC8x8>([](auto kernel, KernelRun& run) {
+        const s32 largest = run.Pick({100, 3000, 32767});
+        const s16* const coeff = run.Input<s16>(256, -largest, largest, 16);
+        kernel(coeff, Canvas(run), kStride);
+    });
+    Compare<&Table::IHadamard4x4>([](auto kernel, KernelRun& run) { kernel(run.Output<s16>(16, -4080, 4080, 16)); });
+    Compare<&Table::Hadamard4x4, &Table::Hadamard2x2>(
+        [](auto kernel, KernelRun& run) { kernel(run.Output<s16>(16, -2000, 2000, 16)); });
 
-    CompareSlots({&Table::Hadamard2x2UV}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::Hadamard2x2UV>([](auto kernel, KernelRun& run) {
         const s16* const blocks = run.Input<s16>(128, -4080, 4080, 16);
         kernel(blocks, run.Output<s16>(8));
     });
 }
 
 // A wrong forward transform or multiplier still decodes; it only gives worse pictures.
-TEST(H264EncKernels, FineQuantisationGivesTheResidualBack) {
+TEST_F(H264EncKernelSlots, FineQuantisationGivesTheResidualBack) {
     for (u32 seed = 0; seed < 60; ++seed) {
         KernelRun run(6 * seed);
         const u8* const src = Macroblock(run);
@@ -272,7 +250,7 @@ const auto& AnyQuantiser(KernelRun& run, const Quantisers& byQp) {
     return both[run.Number(0, 1)];
 }
 
-TEST(H264EncKernels, Quantisers) {
+TEST_F(H264EncKernelSlots, Quantisers) {
     const auto quantise = [](const auto& byQp) {
         return [&](auto kernel, KernelRun& run) {
             const auto& quantiser = AnyQuantiser(run, byQp);
@@ -285,12 +263,11 @@ TEST(H264EncKernels, Quantisers) {
             kernel(levels, levels, AnyQuantiser(run, byQp));
         };
     };
-    CompareSlots({&Table::H264Quant4x4, &Table::H264Quant8x8, &Table::H264DCQuant2x2},
-                 quantise(kQuantTables.blocks4x4));
-    CompareSlots({&Table::H264Quant8x8}, quantise(kQuantTables.acOnly));
-    CompareSlots({&Table::H264Quant8x8I8}, quantise(kQuantTables.blocks8x8));
-    CompareSlots({&Table::H264Dequant4x4, &Table::H264Dequant8x8}, dequantise(kQuantTables.blocks4x4));
-    CompareSlots({&Table::H264Dequant8x8I8}, dequantise(kQuantTables.blocks8x8));
+    Compare<&Table::H264Quant4x4, &Table::H264Quant8x8, &Table::H264DCQuant2x2>(quantise(kQuantTables.blocks4x4));
+    Compare<&Table::H264Quant8x8>(quantise(kQuantTables.acOnly));
+    Compare<&Table::H264Quant8x8I8>(quantise(kQuantTables.blocks8x8));
+    Compare<&Table::H264Dequant4x4, &Table::H264Dequant8x8>(dequantise(kQuantTables.blocks4x4));
+    Compare<&Table::H264Dequant8x8I8>(dequantise(kQuantTables.blocks8x8));
 }
 
 void KeepRunLevels(KernelRun& run, const H264EncResidualBlock& block) {
@@ -301,31 +278,31 @@ void KeepRunLevels(KernelRun& run, const H264EncResidualBlock& block) {
         Keep(run, block.levels[i] * 16 + block.runs[i]);
 }
 
-TEST(H264EncKernels, ScansAndLevels) {
-    CompareSlots({&Table::ScanZigzag2x2, &Table::ScanZigzag4x4, &Table::ScanZigzag4x4Field, &Table::ScanZigzag8x8,
-                  &Table::ScanZigzag8x8Field, &Table::ScanZigzag8x8DCT8, &Table::ScanZigzag8x8FieldDCT8},
-                 [](auto kernel, KernelRun& run) {
-                     const s16* const in = run.Input<s16>(64, 0, 0, 16);
-                     kernel(run.Output<s16>(64, 0, 0, 16), in);
-                 });
-    CompareSlots({&Table::ArrayNonZeroCount4, &Table::ArrayNonZeroCount16},
-                 [](auto kernel, KernelRun& run) { Keep(run, kernel(Levels(run))); });
-    CompareSlots({&Table::H264CoeffCost}, [](auto kernel, KernelRun& run) {
+TEST_F(H264EncKernelSlots, ScansAndLevels) {
+    Compare<&Table::ScanZigzag2x2, &Table::ScanZigzag4x4, &Table::ScanZigzag4x4Field, &Table::ScanZigzag8x8,
+            &Table::ScanZigzag8x8Field, &Table::ScanZigzag8x8DCT8, &Table::ScanZigzag8x8FieldDCT8>(
+        [](auto kernel, KernelRun& run) {
+            const s16* const in = run.Input<s16>(64, 0, 0, 16);
+            kernel(run.Output<s16>(64, 0, 0, 16), in);
+        });
+    Compare<&Table::ArrayNonZeroCount4, &Table::ArrayNonZeroCount16>(
+        [](auto kernel, KernelRun& run) { Keep(run, kernel(Levels(run))); });
+    Compare<&Table::H264CoeffCost>([](auto kernel, KernelRun& run) {
         const s32 start = run.Number(0, 1);
         Keep(run, kernel(Levels(run) + start, 16 - start));
     });
-    CompareSlots({&Table::GetResidualCoeffMulti}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::GetResidualCoeffMulti>([](auto kernel, KernelRun& run) {
         const s32 start = run.Number(0, 1);
         const s16* const levels = Levels(run, start);
         Keep(run, kernel(levels, start, run.Output<u8>(16)));
     });
-    CompareSlots({&Table::GetResidualCoeff16}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::GetResidualCoeff16>([](auto kernel, KernelRun& run) {
         const s32 start = run.Number(0, 1);
         H264EncResidualBlock block;
         kernel(std::ref(block), Levels(run, start), start);
         KeepRunLevels(run, block);
     });
-    CompareSlots({&Table::GetResidualCoeffUV}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::GetResidualCoeffUV>([](auto kernel, KernelRun& run) {
         H264EncResidualBlock block;
         kernel(std::ref(block), Levels(run));
         KeepRunLevels(run, block);
@@ -335,22 +312,21 @@ TEST(H264EncKernels, ScansAndLevels) {
     EXPECT_EQ(H264CoeffCost_c(scattered, 13), kCostOfLargeLevel);
 }
 
-TEST(H264EncKernels, MacroblockPredictors) {
-    CompareSlots({&Table::H264IntraPredict8x8Vert, &Table::H264IntraPredict8x8Horz, &Table::H264IntraPredict16x16Vert,
-                  &Table::H264IntraPredict16x16Horz},
-                 [](auto kernel, KernelRun& run) {
-                     const u8* const side = run.Input<u8>(16);
-                     kernel(Canvas(run), kStride, side);
-                 });
-    CompareSlots({&Table::H264IntraPredict16x16DC}, [](auto kernel, KernelRun& run) {
+TEST_F(H264EncKernelSlots, MacroblockPredictors) {
+    Compare<&Table::H264IntraPredict8x8Vert, &Table::H264IntraPredict8x8Horz, &Table::H264IntraPredict16x16Vert,
+            &Table::H264IntraPredict16x16Horz>([](auto kernel, KernelRun& run) {
+        const u8* const side = run.Input<u8>(16);
+        kernel(Canvas(run), kStride, side);
+    });
+    Compare<&Table::H264IntraPredict16x16DC>([](auto kernel, KernelRun& run) {
         const u8* const sides = run.Input<u8>(32);
         kernel(Canvas(run), kStride, sides, sides + 16);
     });
-    CompareSlots({&Table::H264IntraPredict16x16Plane}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264IntraPredict16x16Plane>([](auto kernel, KernelRun& run) {
         const u8* const sides = run.Input<u8>(33);
         kernel(Canvas(run), kStride, sides, sides + 16, sides[32]);
     });
-    CompareSlots({&Table::H264IntraPredict16x16HVDC}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H264IntraPredict16x16HVDC>([](auto kernel, KernelRun& run) {
         const u8 *const cur = Macroblock(run), *const sides = run.Input<u8>(32);
         auto* const pred = reinterpret_cast<u8(*)[256]>(run.Output<u8>(3 * 256, 0, 0, 16));
         kernel(cur, sides, sides + 16, pred, run.Output<s32>(3));
@@ -369,31 +345,35 @@ Reference8x8 AnyReference(KernelRun& run) {
     return ref;
 }
 
-TEST(H264EncKernels, BlockPredictors) {
+TEST_F(H264EncKernelSlots, BlockPredictors) {
     const auto block = [](KernelRun& run) { return run.Input<u8>(kArea) + kNeighbourStride + 8; };
     for (s32 mode = 0; mode < kIntraModes; ++mode) {
-        SCOPED_TRACE(mode);
-        CompareForms([=](const Tables& tables) { return tables.intra4x4.modes[mode]; },
-                     [&](auto kernel, KernelRun& run) {
-                         const u8* const around = block(run);
-                         const bool topRight = run.Number(0, 1);
-                         kernel(run.Output<u8>(32), 8, around, topRight);
-                     });
-        CompareForms([=](const Tables& tables) { return tables.intra8x8.modes[mode]; },
-                     [](auto kernel, KernelRun& run) {
-                         const Reference8x8 ref = AnyReference(run);
-                         kernel(ref, run.Output<u8>(128), 16);
-                     });
+        const std::string name = "intra mode " + std::to_string(mode);
+        Compare(
+            name + " of intra4x4", [=](const Table& table) -> auto& { return table.intra4x4.modes[mode]; },
+            [&](auto kernel, KernelRun& run) {
+                const u8* const around = block(run);
+                const bool topRight = run.Number(0, 1);
+                kernel(run.Output<u8>(32), 8, around, topRight);
+            });
+        Compare(
+            name + " of intra8x8", [=](const Table& table) -> auto& { return table.intra8x8.modes[mode]; },
+            [](auto kernel, KernelRun& run) {
+                const Reference8x8 ref = AnyReference(run);
+                kernel(ref, run.Output<u8>(128), 16);
+            });
     }
     for (s32 scheme = 0; scheme < kIntraSchemes; ++scheme) {
-        CompareForms([=](const Tables& tables) { return tables.intra4x4.schemes[scheme]; },
-                     [&](auto kernel, KernelRun& run) {
-                         const u8* const around = block(run);
-                         const IntraChoice choice = kernel(around, run.Number(0, 1));
-                         Keep(run, 16 * choice.sad + choice.mode);
-                     });
+        Compare(
+            "intra scheme " + std::to_string(scheme),
+            [=](const Table& table) -> auto& { return table.intra4x4.schemes[scheme]; },
+            [&](auto kernel, KernelRun& run) {
+                const u8* const around = block(run);
+                const IntraChoice choice = kernel(around, run.Number(0, 1));
+                Keep(run, 16 * choice.sad + choice.mode);
+            });
     }
-    CompareSlots({&Table::IntraLumaPredict8x8Filter}, [&](auto kernel, KernelRun& run) {
+    Compare<&Table::IntraLumaPredict8x8Filter>([&](auto kernel, KernelRun& run) {
         Reference8x8 ref;
         const u8* const around = block(run);
         kernel(std::ref(ref), static_cast<u32>(run.Number(0, 31)), around, kNeighbourStride);
@@ -401,7 +381,7 @@ TEST(H264EncKernels, BlockPredictors) {
     });
 }
 
-TEST(H264EncKernels, Schemes8x8FindTheModeThatMadeTheBlock) {
+TEST_F(H264EncKernelSlots, Schemes8x8FindTheModeThatMadeTheBlock) {
     KernelRun run(0);
     const Reference8x8 ref = AnyReference(run);
     for (s32 scheme = 0; scheme < kIntraSchemes; ++scheme) {
@@ -425,8 +405,8 @@ H264EncMBInfo AnyRecord(KernelRun& run) {
     return record;
 }
 
-TEST(H264EncKernels, Deblocking) {
-    CompareSlots({&Table::GetStrengthInter}, [](auto kernel, KernelRun& run) {
+TEST_F(H264EncKernelSlots, Deblocking) {
+    Compare<&Table::GetStrengthInter>([](auto kernel, KernelRun& run) {
         const H264EncMBInfo records[3] = {AnyRecord(run), AnyRecord(run), AnyRecord(run)};
         const s32 kind = run.Number(0, 15);
         EdgeStrengths strengths;
@@ -434,7 +414,7 @@ TEST(H264EncKernels, Deblocking) {
                          std::ref(strengths)));
         std::memcpy(run.Output<u8>(sizeof(strengths)), &strengths, sizeof(strengths));
     });
-    CompareSlots({&Table::DeblockMB}, [](auto kernel, KernelRun& run) {
+    Compare<&Table::DeblockMB>([](auto kernel, KernelRun& run) {
         H264EncMBInfo records[4] = {AnyRecord(run), AnyRecord(run), AnyRecord(run), AnyRecord(run)};
         PictureSetup picture = {};
         picture.mbWidth = 2;

@@ -1,35 +1,16 @@
 // Every slot that a processor level replaces, against its portable kernel.
 #include "h265dec/include/kernels.h"
 
-#include <functional>
-
-#include "support/kernel_harness.h"
+#include "support/kernel_calls.h"
+#include "support/kernel_slots.h"
 
 namespace orv::h265dec {
 namespace {
 
 using test::KernelRun;
-using Table = H265DecKernelTable;
+using H265DecKernels = test::KernelSlots<H265DecKernelsFor, 60>;
 
 constexpr s32 kStride = 96;
-
-// The slot is a member of the table, or a function that picks an entry from it.
-template <class Slot, class Body>
-void CompareSlot(const char* name, Slot slot, Body body, u32 runs = 60) {
-    Table table;
-    H265DecInitPortableFunctions(table);
-    const auto portable = std::invoke(slot, table);
-    for (const auto& [level, install] : {std::pair{VID_CPU_SSE2, &H265DecInitSSE2Functions},
-                                         {VID_CPU_SSSE3, H265DecInitSSSE3Functions},
-                                         {VID_CPU_SSE41, H265DecInitSSE4Functions}}) {
-        if (!(VidCpuDetect() & level)) return;
-        const auto before = std::invoke(slot, table);
-        install(table);
-        const auto faster = std::invoke(slot, table);
-        if (faster != before) test::CompareKernels(name, portable, faster, level, body, runs);
-    }
-    EXPECT_TRUE(std::invoke(slot, table) != portable) << name << " has no fast form";
-}
 
 // The sizes of prediction units, and planes for them with room for all taps.
 struct Unit {
@@ -72,40 +53,40 @@ constexpr auto kCopy = [](auto kernel, KernelRun& run) {
     kernel(unit.Result<Out>(), kStride, unit.Samples(), kStride, unit.width, unit.height);
 };
 
-TEST(H265DecKernels, Interpolation) {
-    CompareSlot("copy", &Table::H265DecMemCopyStride, kCopy<u8>);
-    CompareSlot("bi copy", &Table::H265DecBiMemCopyStride, kCopy<s16>);
-    CompareSlot("scale", &Table::H265DecFilterCopyHor, kCopy<s16>);
-    CompareSlot("luma", &Table::H265DecFilterYMC, kOneWay<u8, 3>);
-    CompareSlot("chroma", &Table::H265DecFilterCMC, kOneWay<u8, 7>);
-    CompareSlot("bi luma", &Table::H265DecBiFilterYMC, kOneWay<s16, 3>);
-    CompareSlot("bi chroma", &Table::H265DecBiFilterCMC, kOneWay<s16, 7>);
-    CompareSlot("luma rows", &Table::H265DecFilterLumaHor, kRows<3>);
-    CompareSlot("chroma rows", &Table::H265DecFilterCHor, kRows<7>);
-    CompareSlot("luma columns", &Table::H265DecFilterLumaVer, kColumns<u8, 3>);
-    CompareSlot("chroma columns", &Table::H265DecFilterCVer, kColumns<u8, 7>);
-    CompareSlot("bi luma columns", &Table::H265DecBiFilterLumaVer, kColumns<s16, 3>);
-    CompareSlot("bi chroma columns", &Table::H265DecBiFilterCVer, kColumns<s16, 7>);
-    CompareSlot("round", &Table::H265DecFilterCopyVer, [](auto kernel, KernelRun& run) {
+TEST_F(H265DecKernels, Interpolation) {
+    Compare<&Table::H265DecMemCopyStride>(kCopy<u8>);
+    Compare<&Table::H265DecBiMemCopyStride>(kCopy<s16>);
+    Compare<&Table::H265DecFilterCopyHor>(kCopy<s16>);
+    Compare<&Table::H265DecFilterYMC>(kOneWay<u8, 3>);
+    Compare<&Table::H265DecFilterCMC>(kOneWay<u8, 7>);
+    Compare<&Table::H265DecBiFilterYMC>(kOneWay<s16, 3>);
+    Compare<&Table::H265DecBiFilterCMC>(kOneWay<s16, 7>);
+    Compare<&Table::H265DecFilterLumaHor, &Table::H265DecBiFilterLumaHor>(kRows<3>);
+    Compare<&Table::H265DecFilterCHor, &Table::H265DecBiFilterCHor>(kRows<7>);
+    Compare<&Table::H265DecFilterLumaVer>(kColumns<u8, 3>);
+    Compare<&Table::H265DecFilterCVer>(kColumns<u8, 7>);
+    Compare<&Table::H265DecBiFilterLumaVer>(kColumns<s16, 3>);
+    Compare<&Table::H265DecBiFilterCVer>(kColumns<s16, 7>);
+    Compare<&Table::H265DecFilterCopyVer>([](auto kernel, KernelRun& run) {
         Unit unit(run);
         kernel(unit.Result<u8>(), kStride, unit.FirstPass(), kStride, unit.width, unit.height);
     });
 }
 
-TEST(H265DecKernels, Weighting) {
-    CompareSlot("average", &Table::H265DecGetWeightedAverage, [](auto kernel, KernelRun& run) {
+TEST_F(H265DecKernels, Weighting) {
+    Compare<&Table::H265DecGetWeightedAverage>([](auto kernel, KernelRun& run) {
         Unit unit(run);
         kernel(unit.Result<u8>(), kStride, unit.SecondPass(), unit.SecondPass(), kStride, unit.width, unit.height);
     });
     const auto weight = [](KernelRun& run) {
         return H265DecWpEntry{static_cast<s16>(run.Number(-128, 255)), static_cast<s16>(run.Number(-128, 127))};
     };
-    CompareSlot("one weight", &Table::H265DecAddWeightUni, [&](auto kernel, KernelRun& run) {
+    Compare<&Table::H265DecAddWeightUni>([&](auto kernel, KernelRun& run) {
         Unit unit(run);
         kernel(unit.Result<u8>(), kStride, unit.SecondPass(), kStride, unit.width, unit.height, weight(run),
                run.Number(0, 7));
     });
-    CompareSlot("two weights", &Table::H265DecAddWeightBi, [&](auto kernel, KernelRun& run) {
+    Compare<&Table::H265DecAddWeightBi>([&](auto kernel, KernelRun& run) {
         Unit unit(run);
         kernel(unit.Result<u8>(), kStride, unit.SecondPass(), unit.SecondPass(), kStride, unit.width, unit.height,
                weight(run), weight(run), run.Number(0, 7));
@@ -125,17 +106,17 @@ constexpr auto kLevels = [](auto kernel, KernelRun& run) {
     kernel(run.Output<s16>(kSize * kSize), run.Input<s16>(kSize * kSize), run.Number(0, 51));
 };
 
-TEST(H265DecKernels, Residuals) {
-    CompareSlot("DST", &Table::H265DecFastInverseDst, kResidual<4>);
-    CompareSlot("DCT 4", &Table::H265DecPartialButterflyInverse4, kResidual<4>);
-    CompareSlot("DCT 8", &Table::H265DecPartialButterflyInverse8, kResidual<8>);
-    CompareSlot("DCT 16", &Table::H265DecPartialButterflyInverse16, kResidual<16>);
-    CompareSlot("DCT 32", &Table::H265DecPartialButterflyInverse32, kResidual<32>);
-    CompareSlot("levels 4", &Table::H265DecDeQuant4x4, kLevels<4>);
-    CompareSlot("levels 8", &Table::H265DecDeQuant8x8, kLevels<8>);
-    CompareSlot("levels 16", &Table::H265DecDeQuant16x16, kLevels<16>);
-    CompareSlot("levels 32", &Table::H265DecDeQuant32x32, kLevels<32>);
-    CompareSlot("add", &Table::H265DecRecognizer, [](auto kernel, KernelRun& run) {
+TEST_F(H265DecKernels, Residuals) {
+    Compare<&Table::H265DecFastInverseDst>(kResidual<4>);
+    Compare<&Table::H265DecPartialButterflyInverse4>(kResidual<4>);
+    Compare<&Table::H265DecPartialButterflyInverse8>(kResidual<8>);
+    Compare<&Table::H265DecPartialButterflyInverse16>(kResidual<16>);
+    Compare<&Table::H265DecPartialButterflyInverse32>(kResidual<32>);
+    Compare<&Table::H265DecDeQuant4x4>(kLevels<4>);
+    Compare<&Table::H265DecDeQuant8x8>(kLevels<8>);
+    Compare<&Table::H265DecDeQuant16x16>(kLevels<16>);
+    Compare<&Table::H265DecDeQuant32x32>(kLevels<32>);
+    Compare<&Table::H265DecRecognizer>([](auto kernel, KernelRun& run) {
         const s32 size = run.Pick({4, 8, 16, 32});
         kernel(run.Output<u8>(size * kStride), kStride, run.Input<u8>(size * 40), 40, run.Input<s16>(size * size),
                size);
@@ -146,55 +127,49 @@ h265::IntraReferences& References(u8* bytes) {
     return *reinterpret_cast<h265::IntraReferences*>(bytes);
 }
 
-TEST(H265DecKernels, IntraPrediction) {
+TEST_F(H265DecKernels, IntraPrediction) {
     constexpr size_t kBytes = sizeof(h265::IntraReferences);
     for (s32 log2Size = 2; log2Size <= 5; ++log2Size) {
-        const auto entry = [=](auto entries) {
-            return [=](const Table& table) { return (table.*entries)[log2Size - 2]; };
-        };
         const auto predict = [=](auto kernel, KernelRun& run) {
             kernel(run.Output<u8>(32 * 40), 40, References(run.Input<u8>(kBytes)), log2Size);
         };
-        CompareSlot("planar", entry(&Table::H265DecIntraPredPlanarTable), predict);
-        CompareSlot("DC", entry(&Table::H265DecIntraPredDCTable), predict);
-        CompareSlot(
-            "angular", entry(&Table::H265DecIntraPredAngTable),
+        CompareEntry<&Table::H265DecIntraPredPlanarTable>(log2Size - 2, predict);
+        CompareEntry<&Table::H265DecIntraPredDCTable>(log2Size - 2, predict);
+        CompareEntry<&Table::H265DecIntraPredAngTable>(
+            log2Size - 2,
             [=](auto kernel, KernelRun& run) {
                 kernel(run.Output<u8>(32 * 40), 40, References(run.Input<u8>(kBytes)), log2Size, run.Number(2, 34),
                        run.Number(0, 1) == 1);
             },
             200);
-        CompareSlot("smoothing", &Table::H265DecInitRefLuma, [=](auto kernel, KernelRun& run) {
+        Compare<&Table::H265DecInitRefLuma>([=](auto kernel, KernelRun& run) {
             h265::IntraReferences& lines = References(run.Input<u8>(kBytes));
             for (u8* line : {lines.above, lines.left})  // straight enough, or just not
                 line[32] = ClipU8((line[0] + line[64]) / 2 + run.Number(-4, 4));
             kernel(std::ref(References(run.Output<u8>(kBytes))), lines, log2Size, run.Number(0, 3) > 0);
         });
     }
-    CompareSlot("transpose", &Table::H265DecIntraPredictTranspose, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265DecIntraPredictTranspose>([](auto kernel, KernelRun& run) {
         kernel(run.Output<u8>(32 * 40), 40, run.Input<u8>(32 * 32), 32, run.Pick({4, 8, 16, 32}));
     });
 }
 
-TEST(H265DecKernels, EdgeFilters) {
+TEST_F(H265DecKernels, EdgeFilters) {
     const auto edge = [](KernelRun& run) {
         const s32 low = run.Pick({0, 120, 245});
         return run.Output<u8>(16 * 16, low, std::min(low + run.Pick({2, 10, 255}), 255)) + 4 * 16 + 4;
     };
     const auto tc = [](KernelRun& run) { return run.Pick({0, 1, 4, 24}); };
-    for (const auto slot : {&Table::H265DecEdgeFilterLumaVer8x8In, &Table::H265DecEdgeFilterLumaHor8x8In})
-        CompareSlot(
-            "luma edge", slot,
-            [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, run.Number(0, 64), tc(run), tc(run)); }, 400);
-    for (const auto slot : {&Table::H265DecEdgeFilterChromaVer8x8In, &Table::H265DecEdgeFilterChromaHor8x8In})
-        CompareSlot("chroma edge", slot, [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, tc(run), tc(run)); });
-    CompareSlot("short chroma edge", &Table::H265DecEdgeFilterChromaHor4x4In,
-                [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, tc(run)); });
+    Compare<&Table::H265DecEdgeFilterLumaVer8x8In, &Table::H265DecEdgeFilterLumaHor8x8In>(
+        [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, run.Number(0, 64), tc(run), tc(run)); }, 400);
+    Compare<&Table::H265DecEdgeFilterChromaVer8x8In, &Table::H265DecEdgeFilterChromaHor8x8In>(
+        [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, tc(run), tc(run)); });
+    Compare<&Table::H265DecEdgeFilterChromaHor4x4In>(
+        [&](auto kernel, KernelRun& run) { kernel(edge(run), 16, tc(run)); });
 }
 
-TEST(H265DecKernels, SampleOffsets) {
-    CompareSlot(
-        "SAO in place", &Table::H265DecProcessSAOCUOrg,
+TEST_F(H265DecKernels, SampleOffsets) {
+    Compare<&Table::H265DecProcessSAOCUOrg>(
         [](auto kernel, KernelRun& run) {
             h265::SaoOffsets sao = {static_cast<u8>(run.Number(0, 4)), static_cast<u8>(run.Number(0, 31)), {}};
             for (s8& offset : sao.offset)
@@ -211,8 +186,15 @@ TEST(H265DecKernels, SampleOffsets) {
         400);
 }
 
+TEST_F(H265DecKernels, CopyOfAPicture) {
+    Compare<&Table::H265DecOutputRecImageFunc>(test::kCopyPicture);
+}
+
 // The slots that no stream reaches.
-TEST(H265DecKernels, SmallHelpers) {
+TEST_F(H265DecKernels, SmallHelpers) {
+    Compare<&Table::H265DecProcessSAOBlock>(test::kSaoBlock, 600);
+    Compare<&Table::H265DecClip1>(
+        [](auto kernel, KernelRun& run) { *run.Output<s32>(1) = kernel(run.Number(-70000, 70000)); });
     H265DecGlobalInit();
     const Table& table = H265DecDspTable;
     for (const s32 value : {-70000, -1, 0, 77, 255, 256, 70000})

@@ -1,80 +1,63 @@
 // Every slot of the kernel table, at every processor level, against the portable one; and what no round trip shows:
 // that metrics, forward transforms and the quantiser compute the right thing.
 #include <algorithm>
-#include <functional>
 #include <tuple>
 
 #include "h265enc/include/kernel_forms.h"
-#include "support/kernel_harness.h"
+#include "support/kernel_calls.h"
+#include "support/kernel_slots.h"
 
 namespace orv::h265enc {
 namespace {
 
 using test::KernelRun;
 using Table = H265EncKernelTable;
+using H265EncKernels = test::KernelSlots<H265EncKernelsFor, 120>;
 
 constexpr s32 kStride = 100;
-
-// The slot is a member of the table, or a function that picks an entry from it.
-template <class Slot, class Body>
-void Compare(const char* name, Slot slot, Body body) {
-    constexpr u32 kRuns = 120;
-    u32 features = 0;
-    const auto kernel = [&] {
-        const Table table = H265EncKernelsFor(features);
-        return std::invoke(slot, table);
-    };
-    const auto portable = kernel();
-    for (const u32 level : {VID_CPU_SSE, VID_CPU_SSE2, VID_CPU_SSSE3, VID_CPU_SSE41}) {
-        const auto before = kernel();
-        features |= level;
-        if (kernel() != before) test::CompareKernels(name, portable, kernel(), level, body, kRuns);
-    }
-    EXPECT_NE(portable, kernel()) << name << " has no fast form";
-}
 
 // Often dark, or flat blocks would never differ from each other.
 const u8* Samples(KernelRun& run, s32 rows) {
     return run.Input<u8>(static_cast<size_t>(rows * kStride), 0, run.Pick({1, 40, 255, 255}));
 }
 
-TEST(H265EncKernels, Metrics) {
+TEST_F(H265EncKernels, Metrics) {
     const auto hadamard = [](auto kernel, KernelRun& run) {
         const u8 *a = Samples(run, 8), *b = Samples(run, 8);
         *run.Output<u32>(1) = kernel(a, kStride, b, 9);
     };
-    Compare("SATD 8x8", &Table::H265EncCalcHADs8x8, hadamard);
-    Compare("SATD 4x4", &Table::H265EncCalcHADs4x4, hadamard);
-    Compare("SAD", &Table::H265EncCalcSad, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncCalcHADs8x8>(hadamard);
+    Compare<&Table::H265EncCalcHADs4x4>(hadamard);
+    Compare<&Table::H265EncCalcSad>([](auto kernel, KernelRun& run) {
         const u8 *a = Samples(run, 64), *b = Samples(run, 64);
         const s32 width = run.Pick({4, 8, 12, 16, 16, 24, 32, 48, 64}), height = run.Pick({4, 12, 16, 16, 64});
         *run.Output<u32>(1) = kernel(a, kStride, b, 65, width, height);
     });
-    Compare("squared error", &Table::H265EncGetSSE, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncGetSSE>([](auto kernel, KernelRun& run) {
         const u8 *a = Samples(run, 64), *b = Samples(run, 64);
         const s32 size = 4 << run.Number(0, 4);
         *run.Output<u32>(1) = kernel(a, kStride, b, 65, size);
     });
 }
 
-TEST(H265EncKernels, CopiesResidualsAndFills) {
-    Compare("copy", &Table::H265EncSaveBuf, [](auto kernel, KernelRun& run) {
+TEST_F(H265EncKernels, CopiesResidualsAndFills) {
+    Compare<&Table::H265EncSaveBuf>([](auto kernel, KernelRun& run) {
         const ConstPlane from = {Samples(run, 32), kStride};
         const Plane to = {run.Output<u8>(32 * 33), 33};
         kernel(to, from, 4 << run.Number(0, 3));
     });
-    Compare("residual", &Table::H265EncGetResi, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncGetResi>([](auto kernel, KernelRun& run) {
         const ConstPlane source = {Samples(run, 32), kStride}, prediction = {Samples(run, 32), 33};
         const s32 size = 4 << run.Number(0, 3);
         kernel(run.Output<s16>(1024), source, prediction, size);
     });
-    Compare("reconstruction", &Table::H265EncRecognizer, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncRecognizer>([](auto kernel, KernelRun& run) {
         const s32 size = 4 << run.Number(0, 3), limit = run.Pick({100, 14896});
         const u8* prediction = Samples(run, 32);
         const s16* residual = run.Input<s16>(1024, -limit, limit);
         kernel(run.Output<u8>(32 * 33), 33, prediction, kStride, residual, size);
     });
-    Compare("fill the map", &Table::H265EncSetMvValue, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncSetMvValue>([](auto kernel, KernelRun& run) {
         const s32 columns = run.Number(1, 16), rows = run.Number(1, 16);
         H265EncPartition map[16 * 17] = {};
         kernel(PlaneOf<H265EncPartition>{map, 17}, columns, rows, H265EncPartition{{-300, 7}, kSkip, 2, 51, 4});
@@ -95,7 +78,7 @@ constexpr Transforms kTransforms[] = {
     {"DCT 16", 16, &Table::H265EncPartialButterfly16, &Table::H265EncPartialButterflyInverse16},
     {"DCT 32", 32, &Table::H265EncPartialButterfly32, &Table::H265EncPartialButterflyInverse32}};
 
-TEST(H265EncKernels, Transforms) {
+TEST_F(H265EncKernels, Transforms) {
     for (const Transforms& transform : kTransforms) {
         const s32 size = transform.size;
         const size_t count = static_cast<size_t>(size * size);
@@ -114,8 +97,8 @@ TEST(H265EncKernels, Transforms) {
     }
 }
 
-TEST(H265EncKernels, Quantisers) {
-    Compare("quantise", &Table::H265EncQuant, [](auto kernel, KernelRun& run) {
+TEST_F(H265EncKernels, Quantisers) {
+    Compare<&Table::H265EncQuant>([](auto kernel, KernelRun& run) {
         const s32 log2Size = run.Number(2, 5), limit = run.Pick({20, 500, 32767});
         const H265EncQuantiser quantiser = {run.Number(0, 51), run.Number(0, 1) == 1, run.Number(0, 1)};
         const s16* coefficients = run.Input<s16>(1024, -limit, limit);
@@ -124,7 +107,7 @@ TEST(H265EncKernels, Quantisers) {
         if (!coded) std::fill_n(levels, 1 << 2 * log2Size, 0);
         *run.Output<u8>(1) = coded;
     });
-    Compare("dequantise", &Table::H265EncDeQuant, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncDeQuant>([](auto kernel, KernelRun& run) {
         const s32 log2Size = run.Number(2, 5), qp = run.Number(0, 51), limit = run.Pick({3, 32767});
         const s16* levels = run.Input<s16>(1024, -limit - 1, limit);
         kernel(run.Output<s16>(1024), levels, log2Size, qp);
@@ -148,36 +131,33 @@ auto Interpolation(auto more) {
     };
 }
 
-TEST(H265EncKernels, Interpolation) {
+TEST_F(H265EncKernels, Interpolation) {
     const auto fraction = [](s32 last) { return [=](KernelRun& run) { return std::tuple{run.Number(0, last)}; }; };
     const auto nothing = [](KernelRun&) { return std::tuple{}; };
     const auto eitherWay = [](s32 last) {
         return [=](KernelRun& run) { return std::tuple{run.Number(0, last), run.Number(0, 1) == 1}; };
     };
-    Compare("luma", &Table::H265EncFilterYMC, Interpolation<u8, u8>(eitherWay(3)));
-    Compare("chroma", &Table::H265EncFilterCMC, Interpolation<u8, u8>(eitherWay(7)));
-    Compare("luma, first pass", &Table::H265EncFilterYHor, Interpolation<s16, u8>(fraction(3)));
-    Compare("chroma, first pass", &Table::H265EncFilterCHor, Interpolation<s16, u8>(fraction(7)));
-    Compare("luma, second pass", &Table::H265EncFilterYVer, Interpolation<u8, s16>(fraction(3)));
-    Compare("chroma, second pass", &Table::H265EncFilterCVer, Interpolation<u8, s16>(fraction(7)));
-    Compare("no second pass", &Table::H265EncFilterCopyVer, Interpolation<u8, s16>(nothing));
-    Compare("no first pass", &Table::H265EncFilterCopyHor, Interpolation<s16, u8>(nothing));
+    Compare<&Table::H265EncFilterYMC>(Interpolation<u8, u8>(eitherWay(3)));
+    Compare<&Table::H265EncFilterCMC>(Interpolation<u8, u8>(eitherWay(7)));
+    Compare<&Table::H265EncFilterYHor>(Interpolation<s16, u8>(fraction(3)));
+    Compare<&Table::H265EncFilterCHor>(Interpolation<s16, u8>(fraction(7)));
+    Compare<&Table::H265EncFilterYVer>(Interpolation<u8, s16>(fraction(3)));
+    Compare<&Table::H265EncFilterCVer>(Interpolation<u8, s16>(fraction(7)));
+    Compare<&Table::H265EncFilterCopyVer>(Interpolation<u8, s16>(nothing));
+    Compare<&Table::H265EncFilterCopyHor>(Interpolation<s16, u8>(nothing));
 }
 
 template <class Out, class In>
-void ComparePlanes(const char* name, PlaneKernel<Out, In>* Table::*slot) {
-    Compare(name, slot, [](auto kernel, KernelRun& run) {
-        const s32 stride = run.Pick({16, 80}), rows = run.Pick({1, 2, 16});
-        const In* src = run.Input<In>(24 * 80, kLowest<In>, kHighest<In>) + 3 * stride;
-        kernel(run.Output<Out>(16 * 80), src, stride, rows);
-    });
-}
+constexpr auto kPlane = [](auto kernel, KernelRun& run) {
+    const s32 stride = run.Pick({16, 80}), rows = run.Pick({1, 2, 16});
+    const In* src = run.Input<In>(24 * 80, kLowest<In>, kHighest<In>) + 3 * stride;
+    kernel(run.Output<Out>(16 * 80), src, stride, rows);
+};
 
-TEST(H265EncKernels, HalfSamplePlanes) {
-    ComparePlanes("vertical plane", &Table::H265EncFrameFilterYMC);
-    ComparePlanes("intermediate plane", &Table::H265EncFrameFilterYHor);
-    ComparePlanes("diagonal plane", &Table::H265EncFrameFilterYVer);
-    ComparePlanes("horizontal plane", &Table::H265EncFrameFilterCopyVer);
+TEST_F(H265EncKernels, HalfSamplePlanes) {
+    Compare<&Table::H265EncFrameFilterYMC>(kPlane<u8, u8>);
+    Compare<&Table::H265EncFrameFilterYHor>(kPlane<s16, u8>);
+    Compare<&Table::H265EncFrameFilterYVer, &Table::H265EncFrameFilterCopyVer>(kPlane<u8, s16>);
 }
 
 template <class References = h265::IntraReferences>
@@ -187,12 +167,9 @@ References DrawReferences(KernelRun& run, s32 lowest = 0, s32 highest = 255) {
     return references;
 }
 
-TEST(H265EncKernels, IntraPredictionBySize) {
+TEST_F(H265EncKernels, IntraPredictionBySize) {
     for (s32 log2Size = 2; log2Size <= 6; ++log2Size) {
-        const auto entryOf = [=](auto sizes) {
-            return [=](const Table& table) { return (table.*sizes)[log2Size - 2]; };
-        };
-        Compare("angular", entryOf(&Table::H265EncIntraPredAngTable), [=](auto kernel, KernelRun& run) {
+        CompareEntry<&Table::H265EncIntraPredAngTable>(log2Size - 2, [=](auto kernel, KernelRun& run) {
             const auto references = DrawReferences(run);
             const s32 mode = run.Number(2, 34);
             kernel(run.Output<u8>(64 * 65), 65, references, log2Size, mode, log2Size < 5);
@@ -202,13 +179,13 @@ TEST(H265EncKernels, IntraPredictionBySize) {
             const auto references = DrawReferences(run);
             kernel(run.Output<u8>(32 * 33), 33, references, log2Size);
         };
-        Compare("planar", entryOf(&Table::H265EncIntraPredPlanarTable), withoutAngle);
-        Compare("DC", entryOf(&Table::H265EncIntraPredDCTable), withoutAngle);
+        CompareEntry<&Table::H265EncIntraPredPlanarTable>(log2Size - 2, withoutAngle);
+        CompareEntry<&Table::H265EncIntraPredDCTable>(log2Size - 2, withoutAngle);
     }
 }
 
-TEST(H265EncKernels, IntraPrediction) {
-    Compare("smoothing", &Table::H265EncIntraPred3tapFilter, [](auto kernel, KernelRun& run) {
+TEST_F(H265EncKernels, IntraPrediction) {
+    Compare<&Table::H265EncIntraPred3tapFilter>([](auto kernel, KernelRun& run) {
         auto in = DrawReferences(run, 90, run.Pick({96, 255}));  // the first are nearly straight
         in.left[0] = in.above[0];
         h265::IntraReferences out;
@@ -217,38 +194,39 @@ TEST(H265EncKernels, IntraPrediction) {
         for (const u8* line : {out.above, out.left})
             std::copy_n(line, 1 + (2 << log2Size), run.Output<u8>(65));
     });
-    Compare("seven angles", &Table::H265EncPredIntraAngs16, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncPredIntraAngs16>([](auto kernel, KernelRun& run) {
         const auto references = DrawReferences<H265EncLumaReferences>(run);
         kernel(run.Output<u8>(7 * 256), references);
     });
-    Compare("angular, not turned", &Table::IntraPredAng_NoTranspose, [](auto kernel, KernelRun& run) {
+    Compare<&Table::IntraPredAng_NoTranspose>([](auto kernel, KernelRun& run) {
         const auto references = DrawReferences(run);
         const s32 log2Size = run.Number(2, 6), mode = run.Number(2, 34);
         kernel(run.Output<u8>(64 * 65), 65, references, log2Size, mode, log2Size < 5);
     });
-    Compare("transpose", &Table::H265EncTranspose, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncTranspose>([](auto kernel, KernelRun& run) {
         const s32 size = 4 << run.Number(0, 4);
         const u8* src = Samples(run, size);
         kernel(run.Output<u8>(64 * 65), 65, src, kStride, size);
     });
 }
 
-TEST(H265EncKernels, LoopFilters) {
+TEST_F(H265EncKernels, LoopFilters) {
     const auto luma = [](auto kernel, KernelRun& run) {
         const s32 lowest = run.Pick({0, 120, 240}), beta = run.Number(0, 64), tc0 = run.Number(0, 24),
                   tc1 = run.Number(0, 2);
         kernel(run.Output<u8>(16 * 16, lowest, lowest + run.Pick({2, 6, 15})) + 4 * 16 + 4, 16, beta, tc0, tc1);
     };
-    Compare("vertical luma edge", &Table::H265EncEdgeFilterLumaV, luma);
-    Compare("horizontal luma edge", &Table::H265EncEdgeFilterLumaH, luma);
-    Compare("horizontal chroma edge", &Table::H265EncEdgeFilterChromaH, [](auto kernel, KernelRun& run) {
+    Compare<&Table::H265EncEdgeFilterLumaV>(luma);
+    Compare<&Table::H265EncEdgeFilterLumaH>(luma);
+    Compare<&Table::H265EncEdgeFilterChromaH>([](auto kernel, KernelRun& run) {
         const s32 tc0 = run.Number(0, 24), tc1 = run.Number(0, 24);
         u8* const samples = run.Output<u8>(4 * 16);
         kernel(samples + 2 * 16, samples + 2 * 16 + 8, 16, tc0, tc1);
     });
 }
 
-TEST(H265EncKernels, SaoStatistics) {
+TEST_F(H265EncKernels, SampleOffsets) {
+    Compare<&Table::H265EncSaoBlock>(test::kSaoBlock, 600);
     const auto statistics = [](auto... chroma) {
         return [=](auto kernel, KernelRun& run) {
             const ConstPlane deblocked = {Samples(run, 67) + kStride + 1, kStride}, source = {Samples(run, 64), 65};
@@ -258,12 +236,12 @@ TEST(H265EncKernels, SaoStatistics) {
             std::memcpy(run.Output<u8>(sizeof(stats)), &stats, sizeof(stats));
         };
     };
-    Compare("of a block", &Table::H265EncCalcSAOStatsBlock, statistics());
+    Compare<&Table::H265EncCalcSAOStatsBlock>(statistics());
     for (const bool chroma : {false, true})
-        Compare("without margins", &Table::H265EncCalcSaoStatsCUOrg, statistics(chroma));
+        Compare<&Table::H265EncCalcSaoStatsCUOrg>(statistics(chroma));
 }
 
-TEST(H265EncKernels, MetricsOfKnownBlocks) {
+TEST_F(H265EncKernels, MetricsOfKnownBlocks) {
     std::vector<u8> white(64 * 64, 255), black(64 * 64, 0);
     EXPECT_EQ(1044480u, CalcSad_c(white.data(), 64, black.data(), 64, 64, 64));
     EXPECT_EQ(266342400u, H265EncGetSSE_c(white.data(), 64, black.data(), 64, 64));
@@ -275,7 +253,7 @@ TEST(H265EncKernels, MetricsOfKnownBlocks) {
 }
 
 // The inverse half is proven by every round trip; at QP 4 a step is one sample value.
-TEST(H265EncKernels, ForwardTransformAndQuantiserAreUndoneByTheirInverses) {
+TEST_F(H265EncKernels, ForwardTransformAndQuantiserAreUndoneByTheirInverses) {
     const Table kernels = H265EncKernelsFor(0);
     KernelRun run(0);
     const u8 *source = run.Input<u8>(1024, 100, 160), *prediction = run.Input<u8>(1024, 100, 160);
@@ -292,7 +270,7 @@ TEST(H265EncKernels, ForwardTransformAndQuantiserAreUndoneByTheirInverses) {
     }
 }
 
-TEST(H265EncKernels, DeadZoneDependsOnSliceTypeAndThreshold) {
+TEST_F(H265EncKernels, DeadZoneDependsOnSliceTypeAndThreshold) {
     const s16 coefficients[16] = {13, 14, -16, -17, 100};
     const auto levelsWith = [&](const H265EncQuantiser& quantiser, u32 sum) {
         std::vector<s16> levels(16);

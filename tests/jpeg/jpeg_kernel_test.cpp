@@ -20,8 +20,8 @@ void InverseByParts(s16* block, s32, u8* dst, ptrdiff_t stride) {
 
 TEST(JpegKernels, InverseTransformWithItsShortCuts) {
     for (const s64 limit : {32767, 1023})
-        test::CompareKernels("inverse transform and store", InverseByParts, jpegdec::JpegDecIdct_sse2, VID_CPU_SSE2,
-                             [limit](auto kernel, test::KernelRun& run) {
+        test::CompareKernels("inverse transform and store", &InverseByParts, jpegdec::JpegDecKernelFor(VID_CPU_SSE2),
+                             VID_CPU_SSE2, [limit](auto kernel, test::KernelRun& run) {
                                  const s32 last = run.Pick({0, 1, 9, 10, 63}), stride = run.Pick({8, 9, 64});
                                  s16* block = run.Input<s16>(64, -limit - 1, limit);
                                  for (s32 i = last + 1; i < 64; ++i)
@@ -57,8 +57,8 @@ u64 ForwardByParts(const u8* samples, ptrdiff_t stride, const jpegenc::JpegQuant
 }
 
 TEST(JpegKernels, ForwardTransformAndQuantisation) {
-    test::CompareKernels("load, forward transform, quantise", ForwardByParts, jpegenc::JpegEncBlock_sse2, VID_CPU_SSE2,
-                         [](auto kernel, test::KernelRun& run) {
+    test::CompareKernels("load, forward transform, quantise", &ForwardByParts, jpegenc::JpegEncKernelFor(VID_CPU_SSE2),
+                         VID_CPU_SSE2, [](auto kernel, test::KernelRun& run) {
                              const jpegenc::JpegQuantizer quantizer = Quantizer(run);
                              const s32 stride = run.Pick({8, 9, 64});
                              const u8* samples = run.Input<u8>(static_cast<size_t>(8 * stride));

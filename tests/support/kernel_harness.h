@@ -20,6 +20,7 @@
 #include <initializer_list>
 #include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "common/base/types.h"
@@ -137,7 +138,7 @@ double MeasureKernel(Kernel kernel, Body& body) {
 
 // Runs the body with both forms and expects equal outputs; passes over forms that this processor cannot run.
 template <class Kernel, class Body>
-void CompareKernels(const char* name, Kernel portable, Kernel faster, u32 cpuFlag, Body body, u32 runs = 300) {
+void CompareKernels(const std::string& name, Kernel portable, Kernel faster, u32 cpuFlag, Body body, u32 runs = 300) {
     if (!(VidCpuDetect() & cpuFlag)) return;
     for (u32 seed = 0; seed < runs; ++seed) {
         KernelRun expected(seed), actual(seed);
@@ -151,7 +152,7 @@ void CompareKernels(const char* name, Kernel portable, Kernel faster, u32 cpuFla
     }
     if (const char* times = std::getenv("ORV_KERNEL_TIMES"); times && *times == '1') {
         const double slow = MeasureKernel(portable, body), fast = MeasureKernel(faster, body);
-        std::printf("%-40s portable %8.1f ns, faster %8.1f ns, ratio %.1f\n", name, slow, fast, slow / fast);
+        std::printf("%-40s portable %8.1f ns, faster %8.1f ns, ratio %.1f\n", name.c_str(), slow, fast, slow / fast);
     }
 }
 

@@ -1,30 +1,13 @@
 // Every slot of the kernel table at every processor level, against its portable form.
 #include "svac2dec/include/kernels.h"
-#include "support/kernel_harness.h"
+#include "support/kernel_calls.h"
+#include "support/kernel_slots.h"
 
 namespace orv::svac2dec {
 namespace {
 
 using test::KernelRun;
-using Table = SVAC2DecKernelTable;
-
-// `slot` picks the kernel out of a table.
-template <class Slot, class Body>
-void Compare(Slot slot, Body body, u32 runs = 200) {
-    const Table portable = SVAC2DecSelectKernels(0);
-    Table before = portable;
-    u32 features = 0;
-    for (const u32 level : {VID_CPU_SSE2, VID_CPU_SSSE3, VID_CPU_SSE41}) {
-        const Table table = SVAC2DecSelectKernels(features |= level);
-        const std::string name =
-            testing::UnitTest::GetInstance()->current_test_info()->name() + (" at level " + std::to_string(level));
-        if (std::invoke(slot, table) != std::invoke(slot, before))
-            test::CompareKernels(name.c_str(), std::invoke(slot, portable), std::invoke(slot, table), level, body,
-                                 runs);
-        before = table;
-    }
-    EXPECT_NE(std::invoke(slot, portable), std::invoke(slot, before));
-}
+using Svac2Kernels = test::KernelSlots<SVAC2DecKernelsFor, 200>;
 
 // A few large coefficients or many small ones in a corner of the block, so that no sum leaves 16 bits
 const s16* Coefficients(KernelRun& run, s32 side, s32 corner) {
@@ -39,34 +22,40 @@ const s16* Coefficients(KernelRun& run, s32 side, s32 corner) {
     return coefs;
 }
 
-TEST(Svac2Kernels, Transforms) {
-    const std::tuple<TransformKernel * Table::*, s32, s32> cases[] = {
-        {&Table::SVAC2DecIDct32x321024Add, 32, 32}, {&Table::SVAC2DecIDct32x3234Add, 32, 32},
-        {&Table::SVAC2DecIDct32x321Add, 32, 2},     {&Table::SVAC2DecIDct16x16256Add, 16, 16},
-        {&Table::SVAC2DecIDct16x1610Add, 16, 4},    {&Table::SVAC2DecIDct16x161Add, 16, 2},
-        {&Table::SVAC2DecIDct8x864Add, 8, 8},       {&Table::SVAC2DecIDct8x812Add, 8, 4},
-        {&Table::SVAC2DecIDct8x81Add, 8, 2},        {&Table::SVAC2DecIDct4x416Add, 4, 4},
-        {&Table::SVAC2DecIDct4x41Add, 4, 2}};
-    for (const auto& [slot, side, corner] : cases)
-        Compare(slot, [side = side, corner = corner](auto kernel, KernelRun& run) {
+TEST_F(Svac2Kernels, Transforms) {
+    const auto transform = [](s32 side, s32 corner) {
+        return [=](auto kernel, KernelRun& run) {
             const s16* coefs = Coefficients(run, side, corner);
             kernel(coefs, run.Output<u8>(40 * side), 40);
-        });
-    for (const auto& [slot, side] : {std::pair(&Table::SVAC2DecIHt16x16256Add, 16),
-                                     {&Table::SVAC2DecIHt8x864Add, 8},
-                                     {&Table::SVAC2DecIHt4x416Add, 4}})
-        Compare(slot, [side = side](auto kernel, KernelRun& run) {
+        };
+    };
+    Compare<&Table::SVAC2DecIDct32x321024Add, &Table::SVAC2DecIDct32x3234Add>(transform(32, 32));
+    Compare<&Table::SVAC2DecIDct32x321Add>(transform(32, 2));
+    Compare<&Table::SVAC2DecIDct16x16256Add>(transform(16, 16));
+    Compare<&Table::SVAC2DecIDct16x1610Add>(transform(16, 4));
+    Compare<&Table::SVAC2DecIDct16x161Add>(transform(16, 2));
+    Compare<&Table::SVAC2DecIDct8x864Add>(transform(8, 8));
+    Compare<&Table::SVAC2DecIDct8x812Add>(transform(8, 4));
+    Compare<&Table::SVAC2DecIDct8x81Add>(transform(8, 2));
+    Compare<&Table::SVAC2DecIDct4x416Add>(transform(4, 4));
+    Compare<&Table::SVAC2DecIDct4x41Add>(transform(4, 2));
+    const auto hybrid = [](s32 side) {
+        return [=](auto kernel, KernelRun& run) {
             const s16* coefs = Coefficients(run, side, side);
             u8* dst = run.Output<u8>(24 * side);
             kernel(coefs, dst, 24, static_cast<SVAC2DecTxType>(run.Number(0, 3)));
-        });
+        };
+    };
+    Compare<&Table::SVAC2DecIHt16x16256Add>(hybrid(16));
+    Compare<&Table::SVAC2DecIHt8x864Add>(hybrid(8));
+    Compare<&Table::SVAC2DecIHt4x416Add>(hybrid(4));
 }
 
-TEST(Svac2Kernels, OverflowWrapsInPortableTransformsAndSaturatesInOthers) {
+TEST_F(Svac2Kernels, OverflowWrapsInPortableTransformsAndSaturatesInOthers) {
     alignas(16) const s16 coefs[64] = {32767, 0, 32767};
     const auto firstRow = [&](u32 features) {
         std::vector<u8> samples(64, 128);
-        SVAC2DecSelectKernels(features).SVAC2DecIDct8x864Add(coefs, samples.data(), 8);
+        SVAC2DecKernelsFor(features).SVAC2DecIDct8x864Add(coefs, samples.data(), 8);
         samples.resize(8);
         return samples;
     };
@@ -74,21 +63,20 @@ TEST(Svac2Kernels, OverflowWrapsInPortableTransformsAndSaturatesInOthers) {
     EXPECT_EQ((std::vector<u8>{255, 255, 255, 0, 0, 255, 255, 255}), firstRow(VID_CPU_SSE2));
 }
 
-TEST(Svac2Kernels, Dequantisers) {
-    for (const auto& [slot, side] : {std::pair(&Table::SVAC2DecDeQuant32x32, 32),
-                                     {&Table::SVAC2DecDeQuant16x16, 16},
-                                     {&Table::SVAC2DecDeQuant8x8, 8},
-                                     {&Table::SVAC2DecDeQuant4x4, 4}})
-        Compare(
-            slot,
-            [side = side](auto kernel, KernelRun& run) {
-                const s16* steps = run.Input<s16>(2, 4, 300);
-                kernel(run.Output<s16>(side * side, -2000, 2000, 16), steps, side == 32);
-            },
-            30);
+TEST_F(Svac2Kernels, Dequantisers) {
+    const auto dequantise = [](s32 side) {
+        return [=](auto kernel, KernelRun& run) {
+            const s16* steps = run.Input<s16>(2, 4, 300);
+            kernel(run.Output<s16>(side * side, -2000, 2000, 16), steps, side == 32);
+        };
+    };
+    Compare<&Table::SVAC2DecDeQuant32x32>(dequantise(32), 30);
+    Compare<&Table::SVAC2DecDeQuant16x16>(dequantise(16), 30);
+    Compare<&Table::SVAC2DecDeQuant8x8>(dequantise(8), 30);
+    Compare<&Table::SVAC2DecDeQuant4x4>(dequantise(4), 30);
 }
 
-TEST(Svac2Kernels, IntraPredictors) {
+TEST_F(Svac2Kernels, IntraPredictors) {
     for (s32 txSize = 0; txSize < kTxSizes; ++txSize) {
         const s32 side = 4 << txSize;
         const auto withEdges = [side](auto call) {
@@ -101,23 +89,22 @@ TEST(Svac2Kernels, IntraPredictors) {
         const auto plain = withEdges([=](auto kernel, KernelRun&, u8* dst, const u8* above, const u8* left) {
             kernel(dst, 40, side, above, left);
         });
-        Compare(&Table::SVAC2DecPredIntraHorAdi, plain, 12);
-        Compare(&Table::SVAC2DecPredIntraVertAdi, plain, 12);
-        Compare([=](const Table& table) { return table.SVAC2DecPredIntraTmTable[txSize]; }, plain, 30);
-        Compare([=](const Table& table) { return table.SVAC2DecPredIntraPlaneTable[txSize]; }, plain);
-        Compare(&Table::SVAC2DecIntraPredDC,
-                withEdges([=](auto kernel, KernelRun& run, u8* dst, const u8* above, const u8* left) {
-                    const s32 edges = run.Number(0, 3);
-                    kernel(dst, 40, txSize, above, left, edges & 1, edges & 2);
-                }),
-                60);
+        Compare<&Table::SVAC2DecPredIntraHorAdi, &Table::SVAC2DecPredIntraVertAdi>(plain, 12);
+        CompareEntry<&Table::SVAC2DecPredIntraTmTable>(txSize, plain, 30);
+        CompareEntry<&Table::SVAC2DecPredIntraPlaneTable>(txSize, plain);
+        Compare<&Table::SVAC2DecIntraPredDC>(
+            withEdges([=](auto kernel, KernelRun& run, u8* dst, const u8* above, const u8* left) {
+                const s32 edges = run.Number(0, 3);
+                kernel(dst, 40, txSize, above, left, edges & 1, edges & 2);
+            }),
+            60);
         for (s32 mode = kFirstAngularMode; mode <= kLastAngularMode; ++mode) {
             if (mode == kModeVertical || mode == kModeHorizontal) continue;
-            Compare([=](const Table& table) { return table.SVAC2DecPredIntraAngTable[txSize]; },
-                    withEdges([=](auto kernel, KernelRun&, u8* dst, const u8* above, const u8* left) {
-                        kernel(dst, 40, mode, side, above, left);
-                    }),
-                    12);
+            CompareEntry<&Table::SVAC2DecPredIntraAngTable>(
+                txSize, withEdges([=](auto kernel, KernelRun&, u8* dst, const u8* above, const u8* left) {
+                    kernel(dst, 40, mode, side, above, left);
+                }),
+                12);
         }
     }
 }
@@ -146,51 +133,35 @@ ConvolveAxis AnyAxis(KernelRun& run, s32 step = kPhases) {
     return {&kInterpFilters[run.Number(0, 3)], run.Number(1, 15), step};
 }
 
-TEST(Svac2Kernels, Interpolation) {
-    for (const auto slot : {&Table::SVAC2DecConvolveAvg, &Table::SVAC2DecConvolveCopy})
-        Compare(
-            slot,
-            [](auto kernel, KernelRun& run) {
-                const Block b = PredictedBlock(run);
-                kernel(b.src, b.srcStride, b.dst, b.dstStride, b.width, b.height);
-            },
-            40);
-    for (const auto slot : {&Table::SVAC2DecConvolve8Horiz, &Table::SVAC2DecConvolve8AvgHoriz,
-                            &Table::SVAC2DecConvolve8Vert, &Table::SVAC2DecConvolve8AvgVert})
-        Compare(slot, [](auto kernel, KernelRun& run) {
-            const Block b = PredictedBlock(run);
-            kernel(b.src, b.srcStride, b.dst, b.dstStride, AnyAxis(run), b.width, b.height);
-        });
-    for (const auto slot : {&Table::SVAC2DecConvolve8, &Table::SVAC2DecConvolve8Avg})
-        Compare(
-            slot,
-            [](auto kernel, KernelRun& run) {
-                const s32 step = run.Pick({16, 16, 16, 16, 20, 32});
-                const Block b = PredictedBlock(run, step > 16 ? 2 : 1);
-                const ConvolveAxis x = AnyAxis(run, step), y = AnyAxis(run, run.Pick({16, step}));
-                kernel(b.src, b.srcStride, b.dst, b.dstStride, x, y, b.width, b.height);
-            },
-            400);
-}
-
-TEST(Svac2Kernels, SampleAdaptiveOffset) {
-    Compare(
-        &Table::SVAC2DecSaoOnBlock,
+TEST_F(Svac2Kernels, Interpolation) {
+    Compare<&Table::SVAC2DecConvolveAvg, &Table::SVAC2DecConvolveCopy>(
         [](auto kernel, KernelRun& run) {
-            const s32 width = run.Number(1, 132);
-            const Block b(run, width, run.Number(1, 9));
-            h265::SaoOffsets param = {
-                static_cast<u8>(run.Number(0, h265::kSaoBand)), static_cast<u8>(run.Number(0, 31)), {}};
-            for (s8& offset : param.offset)
-                offset = static_cast<s8>(param.type == h265::kSaoBand ? run.Number(-128, 127) : run.Number(-6, 6));
-            kernel(param, b.src, b.srcStride, b.dst, b.dstStride, b.width, b.height);
+            const Block b = PredictedBlock(run);
+            kernel(b.src, b.srcStride, b.dst, b.dstStride, b.width, b.height);
         },
-        600);
+        40);
+    Compare<&Table::SVAC2DecConvolve8Horiz, &Table::SVAC2DecConvolve8AvgHoriz, &Table::SVAC2DecConvolve8Vert,
+            &Table::SVAC2DecConvolve8AvgVert>([](auto kernel, KernelRun& run) {
+        const Block b = PredictedBlock(run);
+        kernel(b.src, b.srcStride, b.dst, b.dstStride, AnyAxis(run), b.width, b.height);
+    });
+    Compare<&Table::SVAC2DecConvolve8, &Table::SVAC2DecConvolve8Avg>(
+        [](auto kernel, KernelRun& run) {
+            const s32 step = run.Pick({16, 16, 16, 16, 20, 32});
+            const Block b = PredictedBlock(run, step > 16 ? 2 : 1);
+            const ConvolveAxis x = AnyAxis(run, step), y = AnyAxis(run, run.Pick({16, step}));
+            kernel(b.src, b.srcStride, b.dst, b.dstStride, x, y, b.width, b.height);
+        },
+        400);
 }
 
-TEST(Svac2Kernels, AdaptiveLoopFilter) {
-    Compare(
-        &Table::SVAC2DecFilterCompRegion,
+TEST_F(Svac2Kernels, SampleOffsetsAndCopy) {
+    Compare<&Table::SVAC2DecSaoOnBlock>(test::kSaoBlock, 600);
+    Compare<&Table::SVAC2DecOutputRecImage>(test::kCopyPicture);
+}
+
+TEST_F(Svac2Kernels, AdaptiveLoopFilter) {
+    Compare<&Table::SVAC2DecFilterCompRegion>(
         [](auto kernel, KernelRun& run) {
             const Block b(run, 16 * run.Number(1, 8), 6);
             // Around the limits of what fits 16 bits, and far beyond
@@ -222,21 +193,19 @@ u8* Patches(KernelRun& run) {
     return samples + 16 * 32 + 16;
 }
 
-TEST(Svac2Kernels, EdgeFilters) {
-    for (const auto slot :
-         {&Table::SVAC2DecLPFHorizontal4, &Table::SVAC2DecLPFHorizontal8, &Table::SVAC2DecLPFVertical4,
-          &Table::SVAC2DecLPFVertical8, &Table::SVAC2DecLPFVertical16, &Table::SVAC2DecLPFVertical16Dual})
-        Compare(slot, [](auto kernel, KernelRun& run) {
+TEST_F(Svac2Kernels, EdgeFilters) {
+    Compare<&Table::SVAC2DecLPFHorizontal4, &Table::SVAC2DecLPFHorizontal8, &Table::SVAC2DecLPFVertical4,
+            &Table::SVAC2DecLPFVertical8, &Table::SVAC2DecLPFVertical16, &Table::SVAC2DecLPFVertical16Dual>(
+        [](auto kernel, KernelRun& run) {
             u8* const edge = Patches(run);
             kernel(edge, 32, AnyLimits(run));
         });
-    for (const auto slot : {&Table::SVAC2DecLPFHorizontal4Dual, &Table::SVAC2DecLPFHorizontal8Dual,
-                            &Table::SVAC2DecLPFVertical4Dual, &Table::SVAC2DecLPFVertical8Dual})
-        Compare(slot, [](auto kernel, KernelRun& run) {
-            const SVAC2DecLoopFilterThresh first = AnyLimits(run), second = AnyLimits(run);
-            kernel(Patches(run), 32, first, second);
-        });
-    Compare(&Table::SVAC2DecLPFHorizontal16, [](auto kernel, KernelRun& run) {
+    Compare<&Table::SVAC2DecLPFHorizontal4Dual, &Table::SVAC2DecLPFHorizontal8Dual, &Table::SVAC2DecLPFVertical4Dual,
+            &Table::SVAC2DecLPFVertical8Dual>([](auto kernel, KernelRun& run) {
+        const SVAC2DecLoopFilterThresh first = AnyLimits(run), second = AnyLimits(run);
+        kernel(Patches(run), 32, first, second);
+    });
+    Compare<&Table::SVAC2DecLPFHorizontal16>([](auto kernel, KernelRun& run) {
         const SVAC2DecLoopFilterThresh limits = AnyLimits(run);
         u8* const edge = Patches(run);
         kernel(edge, 32, limits, run.Number(1, 2));

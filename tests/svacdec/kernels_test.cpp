@@ -1,7 +1,8 @@
 // Every faster form of a kernel against its portable one, and the kernels that no stream reaches.
 #include <algorithm>
 
-#include "support/kernel_harness.h"
+#include "support/kernel_calls.h"
+#include "support/kernel_slots.h"
 #include "svacdec/include/kernel_forms.h"
 #include "svacdec/include/qp_tables.h"
 
@@ -11,7 +12,7 @@ namespace {
 using test::CompareKernels;
 using test::KernelRun;
 
-constexpr u32 kSse2 = VID_CPU_SSE2, kSsse3 = VID_CPU_SSSE3, kSse4 = VID_CPU_SSE41;
+using Kernels = test::KernelSlots<SVACDecKernelsFor>;
 
 // Samples with room for what interpolation reads around a block. Some follow the signs of the half and quarter filters
 // and so give the largest or the smallest sums.
@@ -24,7 +25,7 @@ const u8* Reference(KernelRun& run, s32 stride) {
     return samples + 2 * stride + 2;
 }
 
-TEST(Kernels, MotionCompensation) {
+TEST_F(Kernels, MotionCompensation) {
     const auto luma = [](auto kernel, KernelRun& run) {
         const s32 stride = run.Pick({32, 48}), dstStride = run.Pick({16, 24});
         const u8* const src = Reference(run, stride);
@@ -32,10 +33,7 @@ TEST(Kernels, MotionCompensation) {
             for (s16 x = -1; x < 3; ++x)
                 kernel(run.Output<u8>(16 * 24), dstStride, src, stride, SVACDecMv{x, y});
     };
-    CompareKernels("luma 8 SSE2", SVACDecMcLuma8x8_c, SVACDecMcLuma8x8_sse2, kSse2, luma, 60);
-    CompareKernels("luma 8 SSSE3", SVACDecMcLuma8x8_c, SVACDecMcLuma8x8_ssse3, kSsse3, luma, 60);
-    CompareKernels("luma 16 SSE2", SVACDecMcLuma16x16_c, SVACDecMcLuma16x16_sse2, kSse2, luma, 60);
-    CompareKernels("luma 16 SSSE3", SVACDecMcLuma16x16_c, SVACDecMcLuma16x16_ssse3, kSsse3, luma, 60);
+    Compare<&Table::SVACDecMcLuma8x8, &Table::SVACDecMcLuma16x16>(luma, 60);
 
     const auto chroma = [](auto kernel, KernelRun& run) {
         const SVACDecMv mv = {static_cast<s16>(run.Number(-8, 8)), static_cast<s16>(run.Number(-8, 8))};
@@ -43,31 +41,28 @@ TEST(Kernels, MotionCompensation) {
         u8 *const dstU = run.Output<u8>(8 * 24), *const dstV = run.Output<u8>(8 * 24);
         kernel(dstU, dstV, run.Pick({8, 24}), u, v, 16, mv);
     };
-    CompareKernels("chroma 4 SSE2", SVACDecMcChromaUV4x4_c, SVACDecMcChromaUV4x4_sse2, kSse2, chroma);
-    CompareKernels("chroma 4 SSSE3", SVACDecMcChromaUV4x4_c, SVACDecMcChromaUV4x4_ssse3, kSsse3, chroma);
-    CompareKernels("chroma 8 SSE2", SVACDecMcChromaUV8x8_c, SVACDecMcChromaUV8x8_sse2, kSse2, chroma);
-    CompareKernels("chroma 8 SSSE3", SVACDecMcChromaUV8x8_c, SVACDecMcChromaUV8x8_ssse3, kSsse3, chroma);
+    Compare<&Table::SVACDecMcChromaUV4x4, &Table::SVACDecMcChromaUV8x8>(chroma);
 
-    CompareKernels("weights", SVACDecWeightedPred_c, SVACDecWeightedPred_sse2, kSse2, [](auto kernel, KernelRun& run) {
+    Compare<&Table::SVACDecWeightedPred>([](auto kernel, KernelRun& run) {
         const s32 size = run.Pick({4, 8, 16});
         const auto weight = static_cast<u8>(run.Pick({0, 255, run.Number(0, 64)}));
         kernel(run.Output<u8>(16 * 24), 24, size, size, weight, static_cast<s8>(run.Number(-128, 127)));
     });
 }
 
-TEST(Kernels, WeightsOfSquares) {
+TEST_F(Kernels, WeightsOfSquares) {
     const auto two = [](auto kernel, KernelRun& run) {
         const s32 size = run.Pick({2, 4, 8, 16}), limit = run.Pick({64, 256, INT16_MAX});
         const s32 w0 = run.Number(-limit, limit), w1 = run.Number(-limit, limit), offset = run.Number(-limit, limit);
         const u8* const other = run.Input<u8>(16 * 17);
         kernel(run.Output<u8>(16 * 24), 24, other, 17, size, size, w0, w1, offset, run.Number(1, 8));
     };
-    CompareKernels("two weights", SVACDecWeightedBiPred_c, SVACDecWeightedBiPred_sse2, kSse2, two);
+    CompareKernels("two weights", SVACDecWeightedBiPred_c, SVACDecWeightedBiPred_sse2, VID_CPU_SSE2, two);
 
     WeightedPredKernel* const square = [](u8* dst, ptrdiff_t stride, s32 size, s32, u8 weight, s8 offset) {
         SVACDecWeightedPredSquare_sse2(dst, stride, size, weight, offset, 5);
     };
-    CompareKernels("one weight", SVACDecWeightedPred_c, square, kSse2, [](auto kernel, KernelRun& run) {
+    CompareKernels("one weight", SVACDecWeightedPred_c, square, VID_CPU_SSE2, [](auto kernel, KernelRun& run) {
         const s32 size = run.Pick({2, 4, 8, 16});
         const auto weight = static_cast<u8>(run.Number(0, 255));
         kernel(run.Output<u8>(16 * 24), 24, size, size, weight, static_cast<s8>(run.Number(-128, 127)));
@@ -81,12 +76,11 @@ TEST(Kernels, WeightsOfSquares) {
     }
 }
 
-TEST(Kernels, Residual) {
+TEST_F(Kernels, Residual) {
     const auto dequantise = [](auto kernel, KernelRun& run) {
         kernel(run.Output<s32>(64, -32768, 32768, 16), run.Number(0, kMaxQp), run.Number(0, 1) == 1);
     };
-    CompareKernels("dequantise 8", SVACDecDequant8x8_c, SVACDecDequant8x8_sse4, kSse4, dequantise);
-    CompareKernels("dequantise 4", SVACDecDequant4x4_c, SVACDecDequant4x4_sse4, kSse4, dequantise);
+    Compare<&Table::SVACDecDequant8x8, &Table::SVACDecDequant4x4>(dequantise);
 
     // Below, around and far above what 16 bits take
     const auto transform = [](auto kernel, KernelRun& run) {
@@ -95,8 +89,7 @@ TEST(Kernels, Residual) {
         coeff[run.Number(0, 15)] = run.Pick({0, 0, 0, 32766, -32767, 32768, -70000, INT32_MAX});
         kernel(coeff, run.Output<u8>(8 * 24), run.Pick({8, 24}));
     };
-    CompareKernels("transform 8", SVACDecAddiDCT8x8_c, SVACDecAddiDCT8x8_sse2, kSse2, transform, 1500);
-    CompareKernels("transform 4", SVACDecAddiDCT4x4_c, SVACDecAddiDCT4x4_sse2, kSse2, transform, 1500);
+    Compare<&Table::SVACDecAddiDCT8x8, &Table::SVACDecAddiDCT4x4>(transform, 1500);
 }
 
 template <s32 kSize>
@@ -107,17 +100,16 @@ constexpr auto kAllModes = [](auto kernel, KernelRun& run) {
         kernel(mode, run.Output<u8>(8 * 12), 12, around);
 };
 
-TEST(Kernels, IntraPrediction) {
-    CompareKernels("intra 4", SVACDecIntraPred4x4_c, SVACDecIntraPred4x4_sse2, kSse2, kAllModes<4>);
-    CompareKernels("intra 8", SVACDecIntraPred8x8_c, SVACDecIntraPred8x8_sse2, kSse2, kAllModes<8>);
-    CompareKernels("intra chroma", SVACDecIntraPredChroma_c, SVACDecIntraPredChroma_sse2, kSse2, kAllModes<8>);
+TEST_F(Kernels, IntraPrediction) {
+    Compare<&Table::SVACDecIntraPred4x4>(kAllModes<4>);
+    Compare<&Table::SVACDecIntraPred8x8, &Table::SVACDecIntraPredChroma>(kAllModes<8>);
 }
 
 u8 RandomQp(KernelRun& run) {
     return static_cast<u8>(run.Pick({0, kMaxQp, run.Number(10, kMaxQp), run.Number(30, kMaxQp)}));
 }
 
-TEST(Kernels, Deblocking) {
+TEST_F(Kernels, Deblocking) {
     const auto context = std::make_unique<SVACDecSliceContext>();
     const auto deblock = [&](auto kernel, KernelRun& run) {
         SVACDecMBInfo mb = {};
@@ -139,8 +131,7 @@ TEST(Kernels, Deblocking) {
         context->ptMBInfo = &mb;
         kernel(std::ref(*context));
     };
-    CompareKernels("deblock SSE2", SVACDecDeblockMB_c, SVACDecDeblockMB_sse2, kSse2, deblock, 1500);
-    CompareKernels("deblock SSSE3", SVACDecDeblockMB_c, SVACDecDeblockMB_ssse3, kSsse3, deblock, 1500);
+    Compare<&Table::SVACDecDeblockMB>(deblock, 1500);
 }
 
 SVACDecMbNbInfo RandomRecord(KernelRun& run) {
@@ -156,7 +147,7 @@ SVACDecMbNbInfo RandomRecord(KernelRun& run) {
     return record;
 }
 
-TEST(Kernels, BoundaryStrengths) {
+TEST_F(Kernels, BoundaryStrengths) {
     const auto context = std::make_unique<SVACDecSliceContext>();
     const auto strengths = [&](auto kernel, KernelRun& run) {
         SVACDecMbNbInfo own = RandomRecord(run), left = RandomRecord(run), top = RandomRecord(run);
@@ -170,10 +161,14 @@ TEST(Kernels, BoundaryStrengths) {
         std::memcpy(run.Output<u8>(16), mb.u8BsVer, 16);
         std::memcpy(run.Output<u8>(16), mb.u8BsHor, 16);
     };
-    CompareKernels("strengths", SVACDecGetStrength_c, SVACDecGetStrength_sse2, kSse2, strengths, 2000);
+    Compare<&Table::SVACDecGetStrength>(strengths, 2000);
 }
 
-TEST(Kernels, ThoseForBPicturesAndHalfLines) {
+TEST_F(Kernels, CopyOfAPicture) {
+    Compare<&Table::SVACDecCopyPicture420>(test::kCopyPicture);
+}
+
+TEST_F(Kernels, ThoseForBPicturesAndHalfLines) {
     constexpr s32 kStride = 17;
     const SVACDecKernelTable& table = SVACDecDspTable;
     const std::vector<u8> dark(kStride * kStride, 10), light(kStride * kStride, 21);

@@ -35,8 +35,8 @@ extern H263DecKernelTable H263DecDspTable;
 // Selects the kernels, once for the process; every Open calls it.
 void H263DecGlobalInit();
 
-// Fills the table for a processor with these VidCpuFlags. Only for tests: no picture may be decoded meanwhile.
-void H263DecSelectKernels(u32 features);
+// The kernels for a processor with these VidCpuFlags.
+H263DecKernelTable H263DecKernelsFor(u32 features);
 
 void H263DecInitSSE2Functions(H263DecKernelTable& table);
 

@@ -87,7 +87,7 @@ extern H264DecKernelTable H264DecDspTable;
 // Selects the kernels, once for the process; every Open calls it.
 void H264DecGlobalInit();
 
-// Fills the table for a processor with these VidCpuFlags. Only for tests: no picture may be decoded meanwhile.
-void H264DecSelectKernels(u32 features);
+// The kernels for a processor with these VidCpuFlags.
+H264DecKernelTable H264DecKernelsFor(u32 features);
 
 }  // namespace orv::h264dec

@@ -199,11 +199,15 @@ extern Intra8x8PredTable H264EncIntra8x8PredTable;
 // Selects the kernels for this processor, once.
 void H264EncGlobalInit();
 
-// Selects them for these VidCpuFlags; for tests, while no encoder is at work.
-void H264EncSelectKernels(u32 features);
+// What the three tables hold on a processor with these VidCpuFlags.
+struct H264EncKernels : H264EncKernelTable {
+    Intra4x4PredTable intra4x4;
+    Intra8x8PredTable intra8x8;
+};
+H264EncKernels H264EncKernelsFor(u32 features);
 
-// Each puts the forms of its level into the tables.
-void H264EncInitSSE2Functions();
-void H264EncInitSSSE3Functions();
+// Each puts in the forms of its level.
+void H264EncInitSSE2Functions(H264EncKernels& kernels);
+void H264EncInitSSSE3Functions(H264EncKernels& kernels);
 
 }  // namespace orv::h264enc

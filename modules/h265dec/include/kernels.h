@@ -101,10 +101,10 @@ extern H265DecKernelTable H265DecDspTable;
 
 void H265DecGlobalInit();
 
-// For tests, while no decoder is open: the kernels for these VidCpuFlags.
-void H265DecSelectKernels(u32 features);
+// The kernels for a processor with these VidCpuFlags.
+H265DecKernelTable H265DecKernelsFor(u32 features);
 
-void H265DecInitPortableFunctions(H265DecKernelTable& table);
+extern const H265DecKernelTable kPortableKernels;
 void H265DecInitSSE2Functions(H265DecKernelTable& table);
 void H265DecInitSSSE3Functions(H265DecKernelTable& table);
 void H265DecInitSSE4Functions(H265DecKernelTable& table);

@@ -19,6 +19,9 @@ extern JpegDecIdctKernel JpegDecIdctFunc;
 void JpegDecIdct_c(s16* block, s32 last, u8* dst, ptrdiff_t stride);
 void JpegDecIdct_sse2(s16* block, s32 last, u8* dst, ptrdiff_t stride);
 
+// The kernel for a processor with these VidCpuFlags.
+JpegDecIdctKernel JpegDecKernelFor(u32 features);
+
 // Selects the kernel for this processor, once for the process.
 void JpegDecGlobalInit();
 

@@ -29,6 +29,9 @@ u64 JpegEncBlock_sse2(const u8* samples, ptrdiff_t stride, const JpegQuantizer& 
 void JpegEncLoadBlock_c(s16* block, const u8* samples, ptrdiff_t stride);
 u64 JpegEncQuantize(s16* block, const JpegQuantizer& quantizer);
 
+// The kernel for a processor with these VidCpuFlags.
+JpegEncBlockKernel JpegEncKernelFor(u32 features);
+
 // Selects the kernel for this processor, once for the process.
 void JpegEncGlobalInit();
 

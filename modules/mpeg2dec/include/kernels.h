@@ -26,8 +26,8 @@ extern Mpeg2DecKernelTable Mpeg2DecDspTable;
 // Selects the kernels, once for the process; every Open calls it.
 void Mpeg2DecGlobalInit();
 
-// Fills the table for a processor with these VidCpuFlags. Only for tests: no picture may be decoded meanwhile.
-void Mpeg2DecSelectKernels(u32 features);
+// The kernels for a processor with these VidCpuFlags.
+Mpeg2DecKernelTable Mpeg2DecKernelsFor(u32 features);
 
 void Mpeg2DecInitSSE2Functions(Mpeg2DecKernelTable& table);
 

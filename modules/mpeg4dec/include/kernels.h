@@ -54,7 +54,7 @@ extern Mp4DecKernelTable Mp4DecDspTable;
 // Selects the kernels, once for the process; every Open calls it.
 void Mp4DecGlobalInit();
 
-// Fills the table for a processor with these VidCpuFlags. Only for tests: no picture may be decoded meanwhile.
-void Mp4DecSelectKernels(u32 features);
+// The kernels for a processor with these VidCpuFlags.
+Mp4DecKernelTable Mp4DecKernelsFor(u32 features);
 
 }  // namespace orv::mpeg4dec

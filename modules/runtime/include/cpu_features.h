@@ -19,7 +19,7 @@ enum VidCpuFlags : u32 {
 };
 
 // A module selects its kernels once for the whole process, level by level:
-//     static const bool once = (SelectKernels(VidCpuDetect()), true);
+//     static const bool once = (table = KernelsFor(VidCpuDetect()), true);
 u32 VidCpuDetect();
 
 // Makes VidCpuDetect answer at most these bits from now on; for tests, before any kernel is selected.

@@ -125,7 +125,7 @@ struct SVAC2DecKernelTable {
 extern SVAC2DecKernelTable SVAC2DecDspTable;
 
 // The kernels for a processor with these VidCpuFlags.
-SVAC2DecKernelTable SVAC2DecSelectKernels(u32 features);
+SVAC2DecKernelTable SVAC2DecKernelsFor(u32 features);
 
 // Fills the table for this processor, once for the process.
 void SVAC2DecGlobalInit();

@@ -82,7 +82,7 @@ extern SVACDecKernelTable SVACDecDspTable;
 // Selects the kernels, once for the process; every Open calls it.
 void SVACDecGlobalInit();
 
-// Fills the table for a processor with these VidCpuFlags. Only for tests: no picture may be decoded meanwhile.
-void SVACDecSelectKernels(u32 features);
+// The kernels for a processor with these VidCpuFlags.
+SVACDecKernelTable SVACDecKernelsFor(u32 features);
 
 }  // namespace orv::svacdec

@@ -30,13 +30,14 @@ constexpr H263DecKernelTable kPortableKernels = {
 
 H263DecKernelTable H263DecDspTable = kPortableKernels;
 
-void H263DecSelectKernels(u32 features) {
-    H263DecDspTable = kPortableKernels;
-    if (features & VID_CPU_SSE2) H263DecInitSSE2Functions(H263DecDspTable);
+H263DecKernelTable H263DecKernelsFor(u32 features) {
+    H263DecKernelTable table = kPortableKernels;
+    if (features & VID_CPU_SSE2) H263DecInitSSE2Functions(table);
+    return table;
 }
 
 void H263DecGlobalInit() {
-    [[maybe_unused]] static const bool once = (H263DecSelectKernels(VidCpuDetect()), true);
+    [[maybe_unused]] static const bool once = (H263DecDspTable = H263DecKernelsFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::h263dec

@@ -88,15 +88,15 @@ void H264DecInitSSSE3Functions(H264DecKernelTable& table) {
 
 H264DecKernelTable H264DecDspTable = kPortableKernels;
 
-void H264DecSelectKernels(u32 features) {
+H264DecKernelTable H264DecKernelsFor(u32 features) {
     H264DecKernelTable table = kPortableKernels;
     if (features & VID_CPU_SSE2) H264DecInitSSE2Functions(table);
     if (features & VID_CPU_SSSE3) H264DecInitSSSE3Functions(table);
-    H264DecDspTable = table;
+    return table;
 }
 
 void H264DecGlobalInit() {
-    [[maybe_unused]] static const bool once = (H264DecSelectKernels(VidCpuDetect()), true);
+    [[maybe_unused]] static const bool once = (H264DecDspTable = H264DecKernelsFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::h264dec

@@ -90,16 +90,21 @@ constexpr H264EncKernelTable kPortableKernels = {
 
 constinit H264EncKernelTable H264EncDspTable = kPortableKernels;
 
-void H264EncSelectKernels(u32 features) {
-    H264EncDspTable = kPortableKernels;
-    H264EncIntra4x4PredTable = kPortableIntra4x4;
-    H264EncIntra8x8PredTable = kPortableIntra8x8;
-    if (features & VID_CPU_SSE2) H264EncInitSSE2Functions();
-    if (features & VID_CPU_SSSE3) H264EncInitSSSE3Functions();
+H264EncKernels H264EncKernelsFor(u32 features) {
+    H264EncKernels kernels = {kPortableKernels, kPortableIntra4x4, kPortableIntra8x8};
+    if (features & VID_CPU_SSE2) H264EncInitSSE2Functions(kernels);
+    if (features & VID_CPU_SSSE3) H264EncInitSSSE3Functions(kernels);
+    return kernels;
 }
 
 void H264EncGlobalInit() {
-    [[maybe_unused]] static const bool once = (H264EncSelectKernels(VidCpuDetect()), true);
+    [[maybe_unused]] static const bool once = [] {
+        const H264EncKernels kernels = H264EncKernelsFor(VidCpuDetect());
+        H264EncDspTable = kernels;
+        H264EncIntra4x4PredTable = kernels.intra4x4;
+        H264EncIntra8x8PredTable = kernels.intra8x8;
+        return true;
+    }();
 }
 
 }  // namespace orv::h264enc

@@ -13,10 +13,11 @@
 namespace orv::h264enc {
 namespace {
 
-void InstallVectorKernels() {
+void InstallVectorKernels(H264EncKernels& kernels) {
     for (const auto install : {InstallCosts, InstallSearchPoints, InstallInterpolation, InstallTransforms,
                                InstallQuantisers, InstallLevels, InstallIntraPrediction, InstallDeblocking})
-        install(H264EncDspTable);
+        install(kernels);
+    InstallIntraModes(kernels);
 }
 
 }  // namespace

@@ -199,12 +199,13 @@ void InstallIntraPrediction(H264EncKernelTable& table) {
     table.H264IntraPredict16x16Plane = h264::PredictPlaneSimd<16>;
     table.H264IntraPredict16x16HVDC = H264IntraPredict16x16HVDC;
     table.IntraLumaPredict8x8Filter = IntraLumaPredict8x8Filter;
-    H264EncIntra4x4PredTable.modes =
-        Instances<kIntraModes>([](auto mode) { return &H264IntraPred4x4Mode<mode.value>; });
-    H264EncIntra4x4PredTable.schemes =
+}
+
+void InstallIntraModes(H264EncKernels& kernels) {
+    kernels.intra4x4.modes = Instances<kIntraModes>([](auto mode) { return &H264IntraPred4x4Mode<mode.value>; });
+    kernels.intra4x4.schemes =
         Instances<kIntraSchemes>([](auto scheme) { return &H264IntraPred4x4Scheme<scheme.value>; });
-    H264EncIntra8x8PredTable.modes =
-        Instances<kIntraModes>([](auto mode) { return &H264IntraPred8x8Mode<mode.value>; });
+    kernels.intra8x8.modes = Instances<kIntraModes>([](auto mode) { return &H264IntraPred8x8Mode<mode.value>; });
 }
 
 }  // namespace

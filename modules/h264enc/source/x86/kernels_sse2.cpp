@@ -3,8 +3,8 @@
 
 namespace orv::h264enc {
 
-void H264EncInitSSE2Functions() {
-    InstallVectorKernels();
+void H264EncInitSSE2Functions(H264EncKernels& kernels) {
+    InstallVectorKernels(kernels);
 }
 
 }  // namespace orv::h264enc

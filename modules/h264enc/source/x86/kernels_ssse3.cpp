@@ -3,8 +3,8 @@
 
 namespace orv::h264enc {
 
-void H264EncInitSSSE3Functions() {
-    InstallVectorKernels();
+void H264EncInitSSSE3Functions(H264EncKernels& kernels) {
+    InstallVectorKernels(kernels);
 }
 
 }  // namespace orv::h264enc

@@ -62,6 +62,8 @@ void EdgeFilterChroma8x8In_c(u8* edge, ptrdiff_t stride, s32 tc0, s32 tc1) {
     EdgeFilterChroma4x4In_c<kVerticalEdge>(edge + 4 * (kVerticalEdge ? stride : 1), stride, tc1);
 }
 
+}  // namespace
+
 constexpr H265DecKernelTable kPortableKernels = {
     .H265DecClip3 = H265DecClip3_c,
     .H265DecClip1 = H265DecClip1_c,
@@ -116,12 +118,6 @@ constexpr H265DecKernelTable kPortableKernels = {
     .H265DecOutputRecImageFunc = CopyPicture420_c,
 };
 
-}  // namespace
-
 H265DecKernelTable H265DecDspTable = kPortableKernels;
-
-void H265DecInitPortableFunctions(H265DecKernelTable& table) {
-    table = kPortableKernels;
-}
 
 }  // namespace orv::h265dec

@@ -6,20 +6,12 @@ namespace orv::jpegdec {
 
 JpegDecIdctKernel JpegDecIdctFunc = JpegDecIdct_c;
 
-namespace {
-
-void JpegDecInitSSE2Functions() {
-    JpegDecIdctFunc = JpegDecIdct_sse2;
+JpegDecIdctKernel JpegDecKernelFor(u32 features) {
+    return features & VID_CPU_SSE2 ? JpegDecIdct_sse2 : JpegDecIdct_c;
 }
 
-}  // namespace
-
 void JpegDecGlobalInit() {
-    static const bool once = [] {
-        if (VidCpuDetect() & VID_CPU_SSE2) JpegDecInitSSE2Functions();
-        return true;
-    }();
-    static_cast<void>(once);
+    [[maybe_unused]] static const bool once = (JpegDecIdctFunc = JpegDecKernelFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::jpegdec

@@ -6,20 +6,12 @@ namespace orv::jpegenc {
 
 JpegEncBlockKernel JpegEncBlockFunc = JpegEncBlock_c;
 
-namespace {
-
-void JpegEncInitSSE2Functions() {
-    JpegEncBlockFunc = JpegEncBlock_sse2;
+JpegEncBlockKernel JpegEncKernelFor(u32 features) {
+    return features & VID_CPU_SSE2 ? JpegEncBlock_sse2 : JpegEncBlock_c;
 }
 
-}  // namespace
-
 void JpegEncGlobalInit() {
-    static const bool once = [] {
-        if (VidCpuDetect() & VID_CPU_SSE2) JpegEncInitSSE2Functions();
-        return true;
-    }();
-    static_cast<void>(once);
+    [[maybe_unused]] static const bool once = (JpegEncBlockFunc = JpegEncKernelFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::jpegenc

@@ -40,13 +40,14 @@ constexpr Mpeg2DecKernelTable kPortableKernels = {
 
 Mpeg2DecKernelTable Mpeg2DecDspTable = kPortableKernels;
 
-void Mpeg2DecSelectKernels(u32 features) {
-    Mpeg2DecDspTable = kPortableKernels;
-    if (features & VID_CPU_SSE2) Mpeg2DecInitSSE2Functions(Mpeg2DecDspTable);
+Mpeg2DecKernelTable Mpeg2DecKernelsFor(u32 features) {
+    Mpeg2DecKernelTable table = kPortableKernels;
+    if (features & VID_CPU_SSE2) Mpeg2DecInitSSE2Functions(table);
+    return table;
 }
 
 void Mpeg2DecGlobalInit() {
-    [[maybe_unused]] static const bool once = (Mpeg2DecSelectKernels(VidCpuDetect()), true);
+    [[maybe_unused]] static const bool once = (Mpeg2DecDspTable = Mpeg2DecKernelsFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::mpeg2dec

@@ -58,13 +58,14 @@ constexpr Mp4DecKernelTable kPortableKernels = {
 
 Mp4DecKernelTable Mp4DecDspTable = kPortableKernels;
 
-void Mp4DecSelectKernels(u32 features) {
-    Mp4DecDspTable = kPortableKernels;
-    if (features & VID_CPU_SSE2) Mp4DecInitSSE2Functions(Mp4DecDspTable);
+Mp4DecKernelTable Mp4DecKernelsFor(u32 features) {
+    Mp4DecKernelTable table = kPortableKernels;
+    if (features & VID_CPU_SSE2) Mp4DecInitSSE2Functions(table);
+    return table;
 }
 
 void Mp4DecGlobalInit() {
-    [[maybe_unused]] static const bool once = (Mp4DecSelectKernels(VidCpuDetect()), true);
+    [[maybe_unused]] static const bool once = (Mp4DecDspTable = Mp4DecKernelsFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::mpeg4dec

@@ -62,7 +62,7 @@ constexpr SVAC2DecKernelTable kPortableKernels = {
 
 SVAC2DecKernelTable SVAC2DecDspTable = kPortableKernels;
 
-SVAC2DecKernelTable SVAC2DecSelectKernels(u32 features) {
+SVAC2DecKernelTable SVAC2DecKernelsFor(u32 features) {
     SVAC2DecKernelTable table = kPortableKernels;
     if (features & VID_CPU_SSE2) SVAC2DecInitSSE2Functions(table);
     if (features & VID_CPU_SSSE3) SVAC2DecInitSSSE3Functions(table);
@@ -72,7 +72,7 @@ SVAC2DecKernelTable SVAC2DecSelectKernels(u32 features) {
 
 void SVAC2DecGlobalInit() {
     [[maybe_unused]] static const bool SVAC2DecGlobalInitFlag =
-        (SVAC2DecDspTable = SVAC2DecSelectKernels(VidCpuDetect()), true);
+        (SVAC2DecDspTable = SVAC2DecKernelsFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::svac2dec

@@ -69,16 +69,17 @@ void SVACDecInitSSE41Functions(SVACDecKernelTable& table) {
 
 SVACDecKernelTable SVACDecDspTable = kPortableKernels;
 
-void SVACDecSelectKernels(u32 features) {
+SVACDecKernelTable SVACDecKernelsFor(u32 features) {
     SVACDecKernelTable table = kPortableKernels;
     if (features & VID_CPU_SSE2) SVACDecInitSSE2Functions(table);
     if (features & VID_CPU_SSSE3) SVACDecInitSSSE3Functions(table);
     if (features & VID_CPU_SSE41) SVACDecInitSSE41Functions(table);
-    SVACDecDspTable = table;
+    return table;
 }
 
 void SVACDecGlobalInit() {
-    [[maybe_unused]] static const bool SVACDecGlobalInitFlag = (SVACDecSelectKernels(VidCpuDetect()), true);
+    [[maybe_unused]] static const bool SVACDecGlobalInitFlag =
+        (SVACDecDspTable = SVACDecKernelsFor(VidCpuDetect()), true);
 }
 
 }  // namespace orv::svacdec
