@@ -1,7 +1,7 @@
 // Every kernel of the resizer: what it makes, that its faster forms make the same, and that no size harms it.
 #include "imagelib/source/common/img_resizer/resizer_selection.h"
 #include "resizer_fixture.h"
-#include "support/kernel_harness.h"
+#include "support/kernel_slots.h"
 
 namespace orv::test {
 namespace {
@@ -51,6 +51,18 @@ ImgResizerParam RandomParam(KernelRun& run) {
     return p;
 }
 
+// Puts one fast row kernel after the other into the portable table.
+template <auto... kSlots, class Body>
+void CompareRows(Body body) {
+    const resizer::RowKernels fastest = resizer::RowKernelsFor(VidCpuDetect());
+    const auto compare = [&](const std::string& name, auto slot) {
+        resizer::RowKernels rows = resizer::kPortableRows;
+        rows.*slot = fastest.*slot;
+        CompareKernels(name, KernelRunner{&resizer::kPortableRows}, KernelRunner{&rows}, VID_CPU_SSE2, body, 1000);
+    };
+    (compare(SlotName<kSlots>(), kSlots), ...);
+}
+
 TEST(ResizerKernels, AllProcessorLevelsMakeTheSamePictures) {
     const auto body = [](const auto& run, KernelRun& buffers) {
         const bool nearest = buffers.Number(0, 5) == 0, roundsWeights = buffers.Number(0, 1);
@@ -67,8 +79,9 @@ TEST(ResizerKernels, AllProcessorLevelsMakeTheSamePictures) {
         const ImgPicture destination = {result, nullptr, nullptr, param.l32DstWidth, 0, 0};
         run(*kernel, roundsWeights, param, source.Memory(), destination);
     };
-    CompareKernels("resizer", KernelRunner{&resizer::kPortableRows}, KernelRunner{resizer::SelectWork(nullptr).rows},
-                   VID_CPU_SSE2, body, 3000);
+    using Rows = resizer::RowKernels;
+    CompareRows<&Rows::ScaleRow, &Rows::BlendEighths, &Rows::BlendSixtyFourths, &Rows::SplitPairs, &Rows::JoinPairs>(
+        body);
 }
 
 // Sums of scaled noise. Weights are rounded on processors with SSSE3 and cut on others; encoders and stored pictures
@@ -121,7 +134,7 @@ TEST(ResizerKernels, ScaledSamplesAreTheKnownOnes) {
             TestPicture result(c.to, c.width, c.height);
             const resizer::ImgResizerKernel* kernel = FindKernel(param, false, roundsWeights);
             ASSERT_NE(nullptr, kernel);
-            const KernelRunner run = {resizer::SelectWork(nullptr).rows};
+            const KernelRunner run = {resizer::WorkFor(nullptr).rows};
             run(*kernel, roundsWeights, param, source.Memory(), result.Memory());
             u32 sum = 2166136261;  // FNV-1a
             for (const u8 byte : result.Contents())

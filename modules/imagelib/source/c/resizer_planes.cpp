@@ -80,7 +80,7 @@ void ScalePlanesNearest(const ImgResizerWork&, const Picture& source, const Pict
 namespace orv {
 
 void ImgScalePlaneBilinear(u8* scratch, const ImgConstPlane& source, const ImgMutablePlane& destination) {
-    resizer::ImgResizerWork work = resizer::SelectWork(scratch);
+    resizer::ImgResizerWork work = resizer::WorkFor(scratch);
     work.roundsWeights = false;
     const resizer::Plane from = {
         const_cast<u8*>(source.pu8Data), source.stride, source.l32Width, source.l32Height, 1, 0};

@@ -3,26 +3,27 @@
 #include "runtime/include/cpu_features.h"
 
 namespace orv::resizer {
-namespace {
 
-RowKernels SelectRows(u32 cpu) {
+RowKernels RowKernelsFor(u32 features) {
     RowKernels rows = kPortableRows;
-    if (cpu & VID_CPU_SSE2) {
+    if (features & VID_CPU_SSE2) {
         rows.BlendEighths = BlendEighths_sse2;
         rows.BlendSixtyFourths = BlendSixtyFourths_sse2;
         rows.SplitPairs = SplitPairs_sse2;
         rows.JoinPairs = JoinPairs_sse2;
     }
-    if (cpu & VID_CPU_SSSE3) rows.ScaleRow = ScaleRow_ssse3;
+    if (features & VID_CPU_SSSE3) rows.ScaleRow = ScaleRow_ssse3;
     return rows;
 }
 
-}  // namespace
-
-ImgResizerWork SelectWork(u8* scratch) {
-    static const RowKernels rows = SelectRows(VidCpuDetect());
+bool RoundsWeights() {
     static const bool roundsWeights = VidCpuDetect() & VID_CPU_SSSE3;
-    return {&rows, scratch, roundsWeights};
+    return roundsWeights;
+}
+
+ImgResizerWork WorkFor(u8* scratch) {
+    static const RowKernels rows = RowKernelsFor(VidCpuDetect());
+    return {&rows, scratch, RoundsWeights()};
 }
 
 }  // namespace orv::resizer

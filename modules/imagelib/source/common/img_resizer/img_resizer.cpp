@@ -33,8 +33,7 @@ u32 ImgResizerOpen(ImgResizerHandle** handle, const ImgResizerParam* param, Vide
     if (const u32 error = ImgResizerCheckParam(*param)) return error;
     const bool nearest = WantsNearest(*param);
     const ImgResizerKernel* kernel = nullptr;
-    const bool roundsWeights = SelectWork(nullptr).roundsWeights;
-    if (const u32 error = ImgResizerSelectKernel(*param, nearest, roundsWeights, kernel)) return error;
+    if (const u32 error = ImgResizerSelectKernel(*param, nearest, RoundsWeights(), kernel)) return error;
     ImgResizerHandle* opened = nullptr;
     const u32 error =
         ImgTakeHandle(opened, manager,
@@ -59,7 +58,7 @@ u32 ImgResizerProcess(ImgResizerHandle* handle, const ImgPicture* source, ImgPic
     const ImgResizerKernel& kernel = *handle->ptKernel;
     const Picture from = SourcePicture(p, kernel, *source), to = WrittenPicture(p, *destination);
     if (from.planes[0].data == to.planes[0].data) return kErrors["ERR_IMG_RESIZER_SELF_INPUT_OUTPUT_POINTER_SAME"];
-    RunKernel(SelectWork(handle->pu8Scratch), kernel, p, from, to);
+    RunKernel(WorkFor(handle->pu8Scratch), kernel, p, from, to);
     if (kernel.reportsSceneChange) destination->l32Flag = SceneChanged(handle->tScene, to);
     return 0;
 }
@@ -72,8 +71,7 @@ u32 ImgResizerClose(ImgResizerHandle* handle) {
 u32 ImgResizerSetParam(ImgResizerHandle* handle, const ImgResizerParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_RESIZER_SELF_SETPARAM_POINTER"];
     if (const u32 error = ImgResizerCheckParam(*param)) return error;
-    const bool roundsWeights = SelectWork(nullptr).roundsWeights;
-    if (const u32 error = ImgResizerSelectKernel(*param, handle->bNearest, roundsWeights, handle->ptKernel))
+    if (const u32 error = ImgResizerSelectKernel(*param, handle->bNearest, RoundsWeights(), handle->ptKernel))
         return error;
     handle->tParam = *param;
     return 0;

@@ -10,88 +10,88 @@ namespace orv::resizer {
 
 // ---- Planar 4:2:0
 
-inline constexpr ImgResizerKernel ImgCopy420_c = {CopyPlanes};
-inline constexpr ImgResizerKernel ImgCopy420Fld_c = {CopyPlanes, Fields::Stacked, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgConvert420To420Fld_c = {CopyPlanes, Fields::Alternate, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgConvert420FldTo420_c = {CopyPlanes, Fields::Stacked, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale420_c = {ScalePlanes};
-inline constexpr ImgResizerKernel ImgScale420Fld_c = {ScalePlanes, Fields::Stacked, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgScale420To420Fld_c = {ScalePlanes, Fields::Alternate, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgScale420FldTo420_c = {ScalePlanes, Fields::Stacked, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale420FrmI_c = {ScalePlanes, Fields::Alternate, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale420FrmIToFrame_c = {ScalePlanes, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale420FldToSmall_c = {
+inline constexpr ImgResizerKernel ImgCopy420 = {CopyPlanes};
+inline constexpr ImgResizerKernel ImgCopy420Fld = {CopyPlanes, Fields::Stacked, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgConvert420To420Fld = {CopyPlanes, Fields::Alternate, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgConvert420FldTo420 = {CopyPlanes, Fields::Stacked, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale420 = {ScalePlanes};
+inline constexpr ImgResizerKernel ImgScale420Fld = {ScalePlanes, Fields::Stacked, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgScale420To420Fld = {ScalePlanes, Fields::Alternate, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgScale420FldTo420 = {ScalePlanes, Fields::Stacked, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale420FrmI = {ScalePlanes, Fields::Alternate, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale420FrmIToFrame = {ScalePlanes, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale420FldToSmall = {
     .convert = ScalePlanes, .source = Fields::Stacked, .takesCentre704 = true};
-inline constexpr ImgResizerKernel ImgScaleNearest420_c = {ScalePlanesNearest};
+inline constexpr ImgResizerKernel ImgScaleNearest420 = {ScalePlanesNearest};
 // The whole frame is scaled, and its lines are dealt to the fields.
-inline constexpr ImgResizerKernel ImgScaleCifTo420Fld_ssse3 = {ScalePlanes, Fields::Whole, Fields::Woven};
+inline constexpr ImgResizerKernel ImgScaleCifTo420Fld = {ScalePlanes, Fields::Whole, Fields::Woven};
 
 // ---- Planar 4:2:2
 
-inline constexpr ImgResizerKernel ImgCopy422P_c = {CopyPlanes};
-inline constexpr ImgResizerKernel ImgConvert422PTo420_c = {CopyPlanes};
-inline constexpr ImgResizerKernel ImgConvert420To422P_c = {CopyPlanes};
-inline constexpr ImgResizerKernel ImgConvert420To422PFrmI_c = {CopyPlanes, Fields::Alternate, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgConvert420FldTo422PFrmI_c = {CopyPlanes, Fields::Stacked, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale422P_c = {.convert = ScalePlanes, .cutsWeights = true};
-inline constexpr ImgResizerKernel ImgScale422PFrmITop_c = {ScalePlanes, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale422PTo420_c = {ScalePlanes};
-inline constexpr ImgResizerKernel ImgScale422PFrmITopTo420_c = {ScalePlanes, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale420To422P_c = {ScalePlanes};
-inline constexpr ImgResizerKernel ImgScale420FrmITopTo422P_c = {ScalePlanes, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale420To422PFrmI_c = {ScalePlanes, Fields::Alternate, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScaleNearest422P_c = {ScalePlanesNearest};
+inline constexpr ImgResizerKernel ImgCopy422P = {CopyPlanes};
+inline constexpr ImgResizerKernel ImgConvert422PTo420 = {CopyPlanes};
+inline constexpr ImgResizerKernel ImgConvert420To422P = {CopyPlanes};
+inline constexpr ImgResizerKernel ImgConvert420To422PFrmI = {CopyPlanes, Fields::Alternate, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgConvert420FldTo422PFrmI = {CopyPlanes, Fields::Stacked, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale422P = {.convert = ScalePlanes, .cutsWeights = true};
+inline constexpr ImgResizerKernel ImgScale422PFrmITop = {ScalePlanes, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale422PTo420 = {ScalePlanes};
+inline constexpr ImgResizerKernel ImgScale422PFrmITopTo420 = {ScalePlanes, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale420To422P = {ScalePlanes};
+inline constexpr ImgResizerKernel ImgScale420FrmITopTo422P = {ScalePlanes, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale420To422PFrmI = {ScalePlanes, Fields::Alternate, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScaleNearest422P = {ScalePlanesNearest};
 
 // ---- NV12 and NV21
 
-inline constexpr ImgResizerKernel ImgConvert420ToNv12_c = {ConvertPairs};
-inline constexpr ImgResizerKernel ImgConvert420ToNv21_c = {ConvertPairs};
-inline constexpr ImgResizerKernel ImgConvertNv12To420_c = {ConvertPairs};
-inline constexpr ImgResizerKernel ImgConvertNv21To420_c = {ConvertPairs};
-inline constexpr ImgResizerKernel ImgConvertNv12ToNv21_c = {ConvertPairs};
-inline constexpr ImgResizerKernel ImgConvertNv21ToNv12_c = {ConvertPairs};
-inline constexpr ImgResizerKernel ImgConvertNv12To420Fld_c = {ConvertPairs, Fields::Alternate, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgConvertNv21To420Fld_c = {ConvertPairs, Fields::Alternate, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgScaleNv12_c = {.convert = ScaleNv12, .cutsWeights = true};
+inline constexpr ImgResizerKernel ImgConvert420ToNv12 = {ConvertPairs};
+inline constexpr ImgResizerKernel ImgConvert420ToNv21 = {ConvertPairs};
+inline constexpr ImgResizerKernel ImgConvertNv12To420 = {ConvertPairs};
+inline constexpr ImgResizerKernel ImgConvertNv21To420 = {ConvertPairs};
+inline constexpr ImgResizerKernel ImgConvertNv12ToNv21 = {ConvertPairs};
+inline constexpr ImgResizerKernel ImgConvertNv21ToNv12 = {ConvertPairs};
+inline constexpr ImgResizerKernel ImgConvertNv12To420Fld = {ConvertPairs, Fields::Alternate, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgConvertNv21To420Fld = {ConvertPairs, Fields::Alternate, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgScaleNv12 = {.convert = ScaleNv12, .cutsWeights = true};
 
 // ---- YUYV
 
-inline constexpr ImgResizerKernel ImgConvert420ToYuyv_c = {Convert420ToPacked};
-inline constexpr ImgResizerKernel ImgConvertYuyvTo420_c = {ConvertPackedTo420};
-inline constexpr ImgResizerKernel ImgScaleYuyv_c = {.convert = ScalePacked, .cutsWeights = true};
-inline constexpr ImgResizerKernel ImgScaleYuyvToNv12_c = {.convert = ScalePackedTo420, .cutsWeights = true};
+inline constexpr ImgResizerKernel ImgConvert420ToYuyv = {Convert420ToPacked};
+inline constexpr ImgResizerKernel ImgConvertYuyvTo420 = {ConvertPackedTo420};
+inline constexpr ImgResizerKernel ImgScaleYuyv = {.convert = ScalePacked, .cutsWeights = true};
+inline constexpr ImgResizerKernel ImgScaleYuyvToNv12 = {.convert = ScalePackedTo420, .cutsWeights = true};
 
 // ---- To UYVY
 
-inline constexpr ImgResizerKernel ImgCopyUyvy_c = {CopyPlanes};
-inline constexpr ImgResizerKernel ImgScaleUyvy_c = {ScalePacked};
-inline constexpr ImgResizerKernel ImgScaleUyvyFrmI_c = {ScalePacked, Fields::Alternate, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScaleUyvyFrmIToFrame_c = {ScalePacked, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgConvert420ToUyvy_c = {Convert420ToPacked};
-inline constexpr ImgResizerKernel ImgConvert420FldToUyvy_c = {Convert420ToPacked, Fields::Woven};
-inline constexpr ImgResizerKernel ImgScale420ToUyvy_c = {Scale420ToPacked};
-inline constexpr ImgResizerKernel ImgScale420FldToUyvy_c = {Scale420ToPacked, Fields::Stacked, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScale420ToUyvyFrmI_c = {Scale420ToPacked, Fields::Alternate, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgCopyUyvy = {CopyPlanes};
+inline constexpr ImgResizerKernel ImgScaleUyvy = {ScalePacked};
+inline constexpr ImgResizerKernel ImgScaleUyvyFrmI = {ScalePacked, Fields::Alternate, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScaleUyvyFrmIToFrame = {ScalePacked, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgConvert420ToUyvy = {Convert420ToPacked};
+inline constexpr ImgResizerKernel ImgConvert420FldToUyvy = {Convert420ToPacked, Fields::Woven};
+inline constexpr ImgResizerKernel ImgScale420ToUyvy = {Scale420ToPacked};
+inline constexpr ImgResizerKernel ImgScale420FldToUyvy = {Scale420ToPacked, Fields::Stacked, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScale420ToUyvyFrmI = {Scale420ToPacked, Fields::Alternate, Fields::Alternate};
 
 // ---- From UYVY to planar 4:2:0
 
-inline constexpr ImgResizerKernel ImgConvertUyvyTo420_c = {ConvertPackedTo420};
-inline constexpr ImgResizerKernel ImgConvertUyvyTo420Fld_c = {ConvertPackedTo420, Fields::Alternate, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgConvertUyvyFldTo420Fld_c = {ConvertD1FieldsTo420};
-inline constexpr ImgResizerKernel ImgConvertUyvyD1To420_c = {.convert = ConvertPackedTo420, .reportsSceneChange = true};
-inline constexpr ImgResizerKernel ImgConvertUyvyD1To420Fld_c = {
+inline constexpr ImgResizerKernel ImgConvertUyvyTo420 = {ConvertPackedTo420};
+inline constexpr ImgResizerKernel ImgConvertUyvyTo420Fld = {ConvertPackedTo420, Fields::Alternate, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgConvertUyvyFldTo420Fld = {ConvertD1FieldsTo420};
+inline constexpr ImgResizerKernel ImgConvertUyvyD1To420 = {.convert = ConvertPackedTo420, .reportsSceneChange = true};
+inline constexpr ImgResizerKernel ImgConvertUyvyD1To420Fld = {
     .convert = ConvertPackedTo420, .destination = Fields::Woven, .reportsSceneChange = true};
-inline constexpr ImgResizerKernel ImgScaleUyvyTo420_c = {ScalePackedTo420};
-inline constexpr ImgResizerKernel ImgScaleUyvyTo420Fld_c = {ScalePackedTo420, Fields::Alternate, Fields::Stacked};
-inline constexpr ImgResizerKernel ImgScaleUyvyTo420FrmI_c = {ScalePackedTo420, Fields::Alternate, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScaleUyvyFrmITo420_c = {ScalePackedTo420, Fields::Alternate};
-inline constexpr ImgResizerKernel ImgScaleUyvyD1ToSmall420_c = {
+inline constexpr ImgResizerKernel ImgScaleUyvyTo420 = {ScalePackedTo420};
+inline constexpr ImgResizerKernel ImgScaleUyvyTo420Fld = {ScalePackedTo420, Fields::Alternate, Fields::Stacked};
+inline constexpr ImgResizerKernel ImgScaleUyvyTo420FrmI = {ScalePackedTo420, Fields::Alternate, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScaleUyvyFrmITo420 = {ScalePackedTo420, Fields::Alternate};
+inline constexpr ImgResizerKernel ImgScaleUyvyD1ToSmall420 = {
     .convert = ScalePackedTo420, .source = Fields::Alternate, .takesCentre704 = true};
-inline constexpr ImgResizerKernel ImgScaleUyvyD1To420Cif_c = {
+inline constexpr ImgResizerKernel ImgScaleUyvyD1To420Cif = {
     .convert = ScalePackedTo420, .source = Fields::Alternate, .takesCentre704 = true};
-inline constexpr ImgResizerKernel ImgScaleUyvyD1FldTo420Cif_c = {
+inline constexpr ImgResizerKernel ImgScaleUyvyD1FldTo420Cif = {
     .convert = ScalePackedTo420, .source = Fields::Stacked, .takesCentre704 = true};
-inline constexpr ImgResizerKernel ImgScaleUyvyD1To420CifFld_c = {
+inline constexpr ImgResizerKernel ImgScaleUyvyD1To420CifFld = {
     .convert = ScalePackedTo420, .source = Fields::Alternate, .destination = Fields::Stacked, .takesCentre704 = true};
 
 }  // namespace orv::resizer

@@ -35,17 +35,22 @@ struct RowKernels {
 
 extern const RowKernels kPortableRows;
 
+// The row kernels for a processor with these VidCpuFlags.
+RowKernels RowKernelsFor(u32 features);
+
+// Whether positions between two samples go to the nearest weight; otherwise weights are cut, and some kernels place
+// samples differently. Processors with SSSE3 have always rounded.
+bool RoundsWeights();
+
 // What a frame kernel works with.
 struct ImgResizerWork {
     const RowKernels* rows;
     u8* scratch;  // kScratchBytes
-    // Positions between two samples go to the nearest weight; otherwise weights are cut, and some kernels place
-    // samples differently. Processors with SSSE3 have always rounded.
     bool roundsWeights;
 };
 
-// The forms for this processor; selected once for the process.
-ImgResizerWork SelectWork(u8* scratch);
+// With what suits this processor; selected once for the process.
+ImgResizerWork WorkFor(u8* scratch);
 
 using FrameKernel = void (*)(const ImgResizerWork& work, const Picture& source, const Picture& destination);
 

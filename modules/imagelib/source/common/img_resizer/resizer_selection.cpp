@@ -36,90 +36,90 @@ struct Choice {
 constexpr s32 F = VID_IMAGE_FRAME, D = VID_IMAGE_FIELD, I = VID_IMAGE_FRM_I;
 
 const ImgResizerKernel* Copy420(const ImgResizerGeometry& g) {
-    if (g.from == D) return g.to == D ? &ImgCopy420Fld_c : &ImgConvert420FldTo420_c;
-    return g.to == D ? &ImgConvert420To420Fld_c : &ImgCopy420_c;
+    if (g.from == D) return g.to == D ? &ImgCopy420Fld : &ImgConvert420FldTo420;
+    return g.to == D ? &ImgConvert420To420Fld : &ImgCopy420;
 }
 
 const ImgResizerKernel* Scale420(const ImgResizerGeometry& g) {
-    if (g.from == D) return g.to == D ? &ImgScale420Fld_c : &ImgScale420FldTo420_c;
-    if (g.to == D) return &ImgScale420To420Fld_c;
-    if (g.from == F) return &ImgScale420_c;
-    return g.to == I ? &ImgScale420FrmI_c : &ImgScale420FrmIToFrame_c;
+    if (g.from == D) return g.to == D ? &ImgScale420Fld : &ImgScale420FldTo420;
+    if (g.to == D) return &ImgScale420To420Fld;
+    if (g.from == F) return &ImgScale420;
+    return g.to == I ? &ImgScale420FrmI : &ImgScale420FrmIToFrame;
 }
 
 Choice Choose420To420(const ImgResizerGeometry& g) {
     constexpr LineCost kScaling = {16, 4};
     const s32 sw = g.source.width, sh = g.source.height, dw = g.active.width, dh = g.active.height;
-    if (g.nearest) return !g.Is(F, F) ? nullptr : g.equalSize ? &ImgCopy420_c : &ImgScaleNearest420_c;
+    if (g.nearest) return !g.Is(F, F) ? nullptr : g.equalSize ? &ImgCopy420 : &ImgScaleNearest420;
     if (g.Is(F, D) && sw == 352 && sh == 288 && dw == 720 && dh == 576 && !g.painted && g.roundsWeights)
-        return {&ImgScaleCifTo420Fld_ssse3, kScaling};
-    if (g.Is(D, F) && (sw == 352 || sw == 704 || sw == 720) && dw <= 352 && dh <= 288) return &ImgScale420FldToSmall_c;
+        return {&ImgScaleCifTo420Fld, kScaling};
+    if (g.Is(D, F) && (sw == 352 || sw == 704 || sw == 720) && dw <= 352 && dh <= 288) return &ImgScale420FldToSmall;
     if (g.equalSize) return Copy420(g);
     return {Scale420(g), kScaling};
 }
 
 Choice Choose420To422P(const ImgResizerGeometry& g) {
-    if (g.Is(I, F)) return &ImgScale420FrmITopTo422P_c;
-    if (g.equalSize && g.Is(D, I)) return &ImgConvert420FldTo422PFrmI_c;
-    if (g.Is(I, I)) return g.equalSize ? &ImgConvert420To422PFrmI_c : &ImgScale420To422PFrmI_c;
-    if (g.equalSize) return g.from == F && g.to != D ? &ImgConvert420To422P_c : nullptr;
-    return g.Is(F, F) ? &ImgScale420To422P_c : nullptr;
+    if (g.Is(I, F)) return &ImgScale420FrmITopTo422P;
+    if (g.equalSize && g.Is(D, I)) return &ImgConvert420FldTo422PFrmI;
+    if (g.Is(I, I)) return g.equalSize ? &ImgConvert420To422PFrmI : &ImgScale420To422PFrmI;
+    if (g.equalSize) return g.from == F && g.to != D ? &ImgConvert420To422P : nullptr;
+    return g.Is(F, F) ? &ImgScale420To422P : nullptr;
 }
 
 Choice Choose420ToUyvy(const ImgResizerGeometry& g) {
     if (g.equalSize) {
-        if (g.Is(D, F)) return {&ImgConvert420FldToUyvy_c, {12, 16}};
-        if (g.Is(F, F) || g.Is(I, I)) return {&ImgConvert420ToUyvy_c, {6, 8}};
+        if (g.Is(D, F)) return {&ImgConvert420FldToUyvy, {12, 16}};
+        if (g.Is(F, F) || g.Is(I, I)) return {&ImgConvert420ToUyvy, {6, 8}};
         return nullptr;
     }
     constexpr LineCost kScaling = {16, 6};
-    if (g.Is(D, F)) return {&ImgScale420FldToUyvy_c, kScaling};
-    if (g.Is(F, F)) return {&ImgScale420ToUyvy_c, kScaling};
-    return {g.Is(I, I) ? &ImgScale420ToUyvyFrmI_c : nullptr, kScaling};
+    if (g.Is(D, F)) return {&ImgScale420FldToUyvy, kScaling};
+    if (g.Is(F, F)) return {&ImgScale420ToUyvy, kScaling};
+    return {g.Is(I, I) ? &ImgScale420ToUyvyFrmI : nullptr, kScaling};
 }
 
 // Standard-definition input has kernels of its own, most of which make small pictures from one field.
 const ImgResizerKernel* KernelD1UyvyTo420(const ImgResizerGeometry& g) {
     const s32 dw = g.active.width;
-    if (g.to == F && g.from != D && (dw == 96 || dw == 112 || dw == 176)) return &ImgScaleUyvyD1ToSmall420_c;
+    if (g.to == F && g.from != D && (dw == 96 || dw == 112 || dw == 176)) return &ImgScaleUyvyD1ToSmall420;
     if (dw == 352) {
-        if (g.from == D) return &ImgScaleUyvyD1FldTo420Cif_c;
-        return g.to == D ? &ImgScaleUyvyD1To420CifFld_c : &ImgScaleUyvyD1To420Cif_c;
+        if (g.from == D) return &ImgScaleUyvyD1FldTo420Cif;
+        return g.to == D ? &ImgScaleUyvyD1To420CifFld : &ImgScaleUyvyD1To420Cif;
     }
     if (dw != 720 || !g.equalSize || g.from == D) return nullptr;
-    return g.to == D ? &ImgConvertUyvyD1To420Fld_c : &ImgConvertUyvyD1To420_c;
+    return g.to == D ? &ImgConvertUyvyD1To420Fld : &ImgConvertUyvyD1To420;
 }
 
 Choice ChooseUyvyTo420(const ImgResizerGeometry& g) {
     if (g.Is(D, D) && !g.painted)
-        return g.equalSize && g.source.width == 720 && g.source.height == 576 ? &ImgConvertUyvyFldTo420Fld_c : nullptr;
+        return g.equalSize && g.source.width == 720 && g.source.height == 576 ? &ImgConvertUyvyFldTo420Fld : nullptr;
     if (g.source.width == 720 && !g.painted)
         if (const ImgResizerKernel* kernel = KernelD1UyvyTo420(g)) return kernel;
     if (g.from == D) return nullptr;
-    if (g.equalSize) return g.to == D ? &ImgConvertUyvyTo420Fld_c : &ImgConvertUyvyTo420_c;
-    if (g.from == F) return g.to == F ? &ImgScaleUyvyTo420_c : g.to == D ? &ImgScaleUyvyTo420Fld_c : nullptr;
-    return g.to == I ? &ImgScaleUyvyTo420FrmI_c : g.to == F ? &ImgScaleUyvyFrmITo420_c : nullptr;
+    if (g.equalSize) return g.to == D ? &ImgConvertUyvyTo420Fld : &ImgConvertUyvyTo420;
+    if (g.from == F) return g.to == F ? &ImgScaleUyvyTo420 : g.to == D ? &ImgScaleUyvyTo420Fld : nullptr;
+    return g.to == I ? &ImgScaleUyvyTo420FrmI : g.to == F ? &ImgScaleUyvyFrmITo420 : nullptr;
 }
 
 Choice ChooseUyvyToUyvy(const ImgResizerGeometry& g) {
     if (g.from == D || g.to == D) return nullptr;
-    if (g.equalSize) return &ImgCopyUyvy_c;
-    return g.from == F ? &ImgScaleUyvy_c : g.to == I ? &ImgScaleUyvyFrmI_c : &ImgScaleUyvyFrmIToFrame_c;
+    if (g.equalSize) return &ImgCopyUyvy;
+    return g.from == F ? &ImgScaleUyvy : g.to == I ? &ImgScaleUyvyFrmI : &ImgScaleUyvyFrmIToFrame;
 }
 
 Choice Choose422PTo420(const ImgResizerGeometry& g) {
-    if (g.Is(I, F)) return &ImgScale422PFrmITopTo420_c;
-    return g.equalSize ? &ImgConvert422PTo420_c : g.Is(F, F) ? &ImgScale422PTo420_c : nullptr;
+    if (g.Is(I, F)) return &ImgScale422PFrmITopTo420;
+    return g.equalSize ? &ImgConvert422PTo420 : g.Is(F, F) ? &ImgScale422PTo420 : nullptr;
 }
 
 Choice Choose422PTo422P(const ImgResizerGeometry& g) {
-    if (g.Is(I, F)) return &ImgScale422PFrmITop_c;
-    if (g.equalSize) return &ImgCopy422P_c;
-    return !g.Is(F, F) ? nullptr : g.nearest ? &ImgScaleNearest422P_c : &ImgScale422P_c;
+    if (g.Is(I, F)) return &ImgScale422PFrmITop;
+    if (g.equalSize) return &ImgCopy422P;
+    return !g.Is(F, F) ? nullptr : g.nearest ? &ImgScaleNearest422P : &ImgScale422P;
 }
 
 Choice ChooseYv12ToYv12(const ImgResizerGeometry& g) {
-    return g.equalSize && g.Is(F, F) ? &ImgCopy420_c : nullptr;
+    return g.equalSize && g.Is(F, F) ? &ImgCopy420 : nullptr;
 }
 
 template <const ImgResizerKernel& kKernel>
@@ -156,11 +156,11 @@ constexpr LayoutPair ImgResizerKernelTable[] = {
      kErrors["ERR_IMG_RESIZER_420TO420_YUVTYPE_ILLEGAL"]},
     {VID_YUV_420, VID_YUV_422P, {16, 4}, Choose420To422P,
      kErrors["ERR_IMG_RESIZER_420TO422P_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_YUYV, {6, 8}, OnlyBare<ImgConvert420ToYuyv_c>,
+    {VID_YUV_420, VID_YUV_YUYV, {6, 8}, OnlyBare<ImgConvert420ToYuyv>,
      kErrors["ERR_IMG_RESIZER_420TOYUYV_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_NV12, {0, 0}, OnlyBareFrames<ImgConvert420ToNv12_c>,
+    {VID_YUV_420, VID_YUV_NV12, {0, 0}, OnlyBareFrames<ImgConvert420ToNv12>,
      kErrors["ERR_IMG_RESIZER_420TONV12_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_420, VID_YUV_NV21, {0, 0}, OnlyBareFrames<ImgConvert420ToNv21_c>,
+    {VID_YUV_420, VID_YUV_NV21, {0, 0}, OnlyBareFrames<ImgConvert420ToNv21>,
      kErrors["ERR_IMG_RESIZER_420TONV21_YUVTYPE_ILLEGAL"]},
     {VID_YUV_420, VID_YUV_422, {0, 0}, Choose420ToUyvy,
      kErrors["ERR_IMG_RESIZER_420TO422_YUVTYPE_ILLEGAL"]},
@@ -168,25 +168,25 @@ constexpr LayoutPair ImgResizerKernelTable[] = {
      kErrors["ERR_IMG_RESIZER_422TO420_YUVTYPE_ILLEGAL"]},
     {VID_YUV_422, VID_YUV_422, {8, 6}, ChooseUyvyToUyvy,
      kErrors["ERR_IMG_RESIZER_422TO422_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_YUYV, VID_YUV_420, {8, 6}, OnlyBare<ImgConvertYuyvTo420_c>,
+    {VID_YUV_YUYV, VID_YUV_420, {8, 6}, OnlyBare<ImgConvertYuyvTo420>,
      kErrors["ERR_IMG_RESIZER_YUYVTO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_YUYV, VID_YUV_YUYV, {8, 6}, OnlyFrames<ImgScaleYuyv_c>,
+    {VID_YUV_YUYV, VID_YUV_YUYV, {8, 6}, OnlyFrames<ImgScaleYuyv>,
      kErrors["ERR_IMG_RESIZER_YUYVTOYUYV_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_YUYV, VID_YUV_NV12, {0, 0}, OnlyFrames<ImgScaleYuyvToNv12_c>,
+    {VID_YUV_YUYV, VID_YUV_NV12, {0, 0}, OnlyFrames<ImgScaleYuyvToNv12>,
      kErrors["ERR_IMG_RESIZER_YUYVTONV12_YUVTYPE_ILLEGAL"]},
     {VID_YUV_422P, VID_YUV_420, {16, 4}, Choose422PTo420,
      kErrors["ERR_IMG_RESIZER_422PTO420_YUVTYPE_ILLEGAL"]},
     {VID_YUV_422P, VID_YUV_422P, {16, 4}, Choose422PTo422P,
      kErrors["ERR_IMG_RESIZER_422PTO422P_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV12, VID_YUV_NV12, {0, 0}, OnlyFrames<ImgScaleNv12_c>,
+    {VID_YUV_NV12, VID_YUV_NV12, {0, 0}, OnlyFrames<ImgScaleNv12>,
      kErrors["ERR_IMG_RESIZER_NV12TONV12_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV12, VID_YUV_420, {0, 0}, FromBareFrames<ImgConvertNv12To420_c, ImgConvertNv12To420Fld_c>,
+    {VID_YUV_NV12, VID_YUV_420, {0, 0}, FromBareFrames<ImgConvertNv12To420, ImgConvertNv12To420Fld>,
      kErrors["ERR_IMG_RESIZER_NV12TO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV12, VID_YUV_NV21, {0, 0}, OnlyBareFrames<ImgConvertNv12ToNv21_c>,
+    {VID_YUV_NV12, VID_YUV_NV21, {0, 0}, OnlyBareFrames<ImgConvertNv12ToNv21>,
      kErrors["ERR_IMG_RESIZER_NV12TONV21_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV21, VID_YUV_420, {0, 0}, FromBareFrames<ImgConvertNv21To420_c, ImgConvertNv21To420Fld_c>,
+    {VID_YUV_NV21, VID_YUV_420, {0, 0}, FromBareFrames<ImgConvertNv21To420, ImgConvertNv21To420Fld>,
      kErrors["ERR_IMG_RESIZER_NV21TO420_YUVTYPE_ILLEGAL"]},
-    {VID_YUV_NV21, VID_YUV_NV12, {0, 0}, OnlyBareFrames<ImgConvertNv21ToNv12_c>,
+    {VID_YUV_NV21, VID_YUV_NV12, {0, 0}, OnlyBareFrames<ImgConvertNv21ToNv12>,
      kErrors["ERR_IMG_RESIZER_NV21TONV12_YUVTYPE_ILLEGAL"]},
     {VID_YUV_YV12, VID_YUV_YV12, {0, 0}, ChooseYv12ToYv12,
      kErrors["ERR_IMG_RESIZER_END"]},
