@@ -1,6 +1,9 @@
-# Adds the module in modules/<name> as object library orv_<name>, with every .cpp below its folder.
-# What works on samples or macroblocks lies directly in source/c, source/x86 or source/common and is compiled with -O3;
-# subfolders hold what runs less often. A file named *_sse2, *_ssse3 or *_sse4 gets that instruction set and no later one.
+# The folders whose code runs once a picture or less. All other code of the modules is compiled with -O3, wherever it
+# lies: a file loses that only by moving into one of these.
+set(ORV_SELDOM "/source/common/([a-z0-9]*(dec|enc)(_dpb)?|(jpeg_)?(de|en)coder|img_[a-z]+|rate_control)/")
+
+# Adds the module in modules/<name> as object library orv_<name>, with every .cpp below its folder. A file named *_sse2,
+# *_ssse3 or *_sse4 gets that instruction set and no later one.
 function(orv_add_module name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
     add_library(orv_${name} OBJECT ${sources})
@@ -9,7 +12,7 @@ function(orv_add_module name)
                                                -fvisibility-inlines-hidden)
     foreach(source IN LISTS sources)
         set(options "")
-        if(source MATCHES "/(c|x86|common)/[^/]*$" AND NOT CMAKE_BUILD_TYPE STREQUAL "Debug")
+        if(NOT source MATCHES "${ORV_SELDOM}" AND NOT CMAKE_BUILD_TYPE STREQUAL "Debug")
             list(APPEND options -O3)
         endif()
         if(source MATCHES "_sse2\\.cpp$")
