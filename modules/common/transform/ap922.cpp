@@ -1,3 +1,4 @@
+// Only tests reach this file.
 #include "common/transform/ap922.h"
 
 #include "common/base/arithmetic.h"

@@ -10,24 +10,20 @@ namespace orv::h263dec {
 using mpeg::PixAvgKernel;
 using BlockStoreKernel = void(u8* dst, const s16* block, ptrdiff_t stride);
 
-// Slots that are missing here need no choice of form: the copy for the host (3, 4) is DecodedFrame's, that of a
-// macroblock that is not coded (5) is slot 10, the median (17) is inline, and nothing uses MMX (1).
 struct H263DecKernelTable {
-    // 0
-    void (*H263DecDequantIntra)(s16* dst, const s16* src, s32 qp, s32 dcScaler);
-    // 2
     BlockStoreKernel* H263DecPutBlock8x8;
-    // 6 to 13: prediction at whole samples, in the centre between them, and at horizontal and vertical halves
+    // Prediction at whole samples, in the centre between them, and at horizontal and vertical halves
     PixAvgKernel* H263DecMemCopy8x8;
     PixAvgKernel *H263DecPixAvgC16x16, *H263DecPixAvgH16x16, *H263DecPixAvgV16x16;
     PixAvgKernel* H263DecMemCopy16x16MC;
     PixAvgKernel *H263DecPixAvgC8x8, *H263DecPixAvgH8x8, *H263DecPixAvgV8x8;
-    // 14
     void (*H263DecDequantInter)(s16* dst, const s16* src, s32 qp);
-    // 15: in place
+    // In place
     void (*H263DecIDCT8x8)(s16* block);
-    // 16
     BlockStoreKernel* H263DecAddBlock8x8;
+
+    // Only tests read these.
+    void (*H263DecDequantIntra)(s16* dst, const s16* src, s32 qp, s32 dcScaler);
 };
 
 extern H263DecKernelTable H263DecDspTable;

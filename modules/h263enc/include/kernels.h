@@ -22,10 +22,7 @@ using DequantIntraKernel = void(s16* block, const s16* levels, s32 qp, s32 dcSca
 using DequantInterKernel = void(s16* block, const s16* levels, s32 qp);
 using BlockWriter = void(BitWriter& writer, const s16* levels);
 
-// The encoder itself needs neither the bare transforms nor the planes of 9x8 and 8x9.
 struct H263EncKernels {
-    DctKernel* H263DCT8x8;
-    DctKernel* H263IDCT8x8;
     SubDctKernel* H263SubDCT8x8Stride;
     AddIdctKernel* H263AddiDCT8x8Stride;
     QuantKernel* H263QuantIntra;
@@ -36,14 +33,16 @@ struct H263EncKernels {
     DeviationKernel* H263Deviation16x16;
     AverageKernel* H263PixAvgH8x8;
     AverageKernel* H263PixAvgH17x16;
-    AverageKernel* H263PixAvgH9x8;
     AverageKernel* H263PixAvgV8x8;
     AverageKernel* H263PixAvgV16x17;
-    AverageKernel* H263PixAvgV8x9;
     AverageKernel* H263PixAvgC8x8;
     BlockWriter* H263CodeCoeffInter;
     BlockWriter* CodeCoeffIntra;
     Sad4PointKernel* H263SAD16_4Point;
+
+    // Only tests read these.
+    DctKernel *H263DCT8x8, *H263IDCT8x8;
+    AverageKernel *H263PixAvgH9x8, *H263PixAvgV8x9;
 };
 
 extern H263EncKernels H263EncDspTable;

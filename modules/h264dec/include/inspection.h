@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // Aids for looking into a stream or a picture while debugging. No operation calls them.
 #pragma once
 

@@ -23,63 +23,63 @@ using DecodeMbKernel = u32(H264DecSliceContext& context);
 using MbKernel = void(H264DecSliceContext& context);
 
 struct H264DecKernelTable {
-    // 0: pred0 = Clip1(((w0 * pred0 + w1 * pred1 + 2^(shift - 1)) >> shift) + offset); shift = log2 denominator + 1
+    // pred0 = Clip1(((w0 * pred0 + w1 * pred1 + 2^(shift - 1)) >> shift) + offset); shift = log2 denominator + 1
     void (*H264DecWeightedBiPred)(u8* pred0, ptrdiff_t stride0, const u8* pred1, ptrdiff_t stride1, s32 rows,
                                   s32 columns, s32 w0, s32 w1, s32 offset, s32 shift);
-    // 1: dst = Clip1(((dst * weight + 2^(d - 1)) >> d) + offset), without rounding for d = 0
+    // dst = Clip1(((dst * weight + 2^(d - 1)) >> d) + offset), without rounding for d = 0
     void (*H264DecWeightedPred)(u8* dst, ptrdiff_t stride, s32 columns, s32 rows, s32 weight, s32 offset,
                                 s32 log2Denominator);
-    // 2: copies a picture into the host's buffer
+    // Copies a picture into the host's buffer
     CopyPicture420Kernel* H264DecCopyPicture420;
-    // 3: dst = Clip1(dst + inverse 8x8 transform)
+    // dst = Clip1(dst + inverse 8x8 transform)
     AddResidualKernel* H264DecAddiDCT8x8;
-    // 4, 5: CABAC: moves to the next macroblock; parses one macroblock, returns 0 or an error code
+    // CABAC: moves to the next macroblock; parses one macroblock, returns 0 or an error code
     MbAdvanceKernel* H264DecCabacMBAdvance;
     DecodeMbKernel* H264DecCabacDecodeMB;
-    // 6 to 9: dst = (a + b + 1) >> 1 over 2, 4, 8 or 16 columns; dst may be a
+    // dst = (a + b + 1) >> 1 over 2, 4, 8 or 16 columns; dst may be a
     PixAvgKernel* H264DecPixAvg2x2;
     PixAvgKernel* H264DecPixAvg4x4;
     PixAvgKernel* H264DecPixAvg8x8;
     PixAvgKernel* H264DecPixAvg16x16;
-    // 10: half-sample lines: output line r lies between source lines r and r + 1
+    // Half-sample lines: output line r lies between source lines r and r + 1
     void (*H264DecInterpTwoLine16x16)(const u8* src, ptrdiff_t srcStride, u8* dst, ptrdiff_t dstStride);
-    // 11, 12: intra prediction, modes as in H264DecIntraModes; 8 chroma or 16 luma samples above and to the left
+    // Intra prediction, modes as in H264DecIntraModes; 8 chroma or 16 luma samples above and to the left
     IntraPredKernel* H264DecIntraPredChroma;
     IntraPredKernel* H264DecIntraPred16x16;
-    // 13: inverse Hadamard and scaling of the Intra 16x16 DC values
+    // Inverse Hadamard and scaling of the Intra 16x16 DC values
     void (*H264DecLumaDCIHadamard4x4)(s16* dc, s32 scale, s32 qpDiv6);
-    // 14: keeps the unfiltered edge samples of the current macroblock for the intra prediction of later ones
+    // Keeps the unfiltered edge samples of the current macroblock for the intra prediction of later ones
     void (*H264DecSaveMBNeighbour)(H264DecSliceContext& context, s32 nextMbType);
-    // 15: dst = Clip1(dst + inverse 4x4 transform)
+    // dst = Clip1(dst + inverse 4x4 transform)
     AddResidualKernel* H264DecAddiDCT4x4;
-    // 16: four 4x4 transforms of an 8x8 area
+    // Four 4x4 transforms of an 8x8 area
     AddResidualKernel* H264DecAddiDCT4x4Quad;
-    // 17: deblocks the current macroblock
+    // Deblocks the current macroblock
     MbKernel* H264DecDeblockMB;
-    // 18: 8x8 luma prediction with filtered neighbours; 16 samples above, 8 to the left. flags: 8 the corner exists,
-    //     4 the samples above right exist
+    // 8x8 luma prediction with filtered neighbours; 16 samples above, 8 to the left. flags: 8 the corner exists,
+    // 4 the samples above right exist
     void (*H264DecIntraPred8x8)(s32 mode, u8* dst, ptrdiff_t stride, const u8* top, const u8* left, u8 corner,
                                 s32 flags);
-    // 19: 4x4 luma prediction; 8 samples above, 4 to the left
+    // 4x4 luma prediction; 8 samples above, 4 to the left
     IntraPredKernel* H264DecIntraPred4x4;
-    // 20, the borders of half pictures, has one form: H264DecExtendBorderRow
-    // 21 to 24: chroma motion compensation of 4 or 8 columns; the low three bits of the vector count, src stands at its
-    //     whole-sample position
-    McChromaKernel* H264DecMcChroma4x4;
-    McChromaKernel* H264DecMcChroma8x8;
+    // Chroma motion compensation of 4 or 8 columns; the low three bits of the vector count, src stands at its
+    // whole-sample position
     McChromaUVKernel* H264DecMcChromaUV4x4;
     McChromaUVKernel* H264DecMcChromaUV8x8;
-    // 25 to 27: luma motion compensation of 4, 8 or 16 columns; the low two bits of the vector count
+    // Luma motion compensation of 4, 8 or 16 columns; the low two bits of the vector count
     McLumaKernel* H264DecMcLuma4x4;
     McLumaKernel* H264DecMcLuma8x8;
     McLumaKernel* H264DecMcLuma16x16;
-    // 28: CAVLC: moves to the next macroblock
+    // CAVLC: moves to the next macroblock
     MbAdvanceKernel* H264DecCavlcMBAdvance;
-    // 29, 30: boundary strengths and edge quantisers of the macroblock just parsed, in B slices and in the others
+    // Boundary strengths and edge quantisers of the macroblock just parsed, in B slices and in the others
     MbKernel* H264DecGetStrengthB;
     MbKernel* H264DecGetStrengthP;
-    // 31: CAVLC: parses one macroblock, returns 0 or an error code
+    // CAVLC: parses one macroblock, returns 0 or an error code
     DecodeMbKernel* H264DecCavlcDecodeMB;
+
+    // Only tests read these.
+    McChromaKernel *H264DecMcChroma4x4, *H264DecMcChroma8x8;
 };
 
 extern H264DecKernelTable H264DecDspTable;

@@ -100,32 +100,28 @@ using DeblockKernel = void(const PictureSetup& picture, s32 x, s32 y);
 struct H264EncKernelTable {
     CostKernel *H264SAD4x4, *SAD8x8, *SAD16x16;
     CostKernel *PixelSatd_4x4, *PixelSatd_8x8, *PixelSatd_16x16, *H264EncSa8d_16x16;
-    AreaCostKernel* PixelSatd;     // in whole 4x4 blocks
     PairCostKernel* H264SADUV8x8;  // against a prediction with U beside V
     DeviationKernel* Deviation16x16;
     AverageKernel *PixAvg8x8, *PixAvg16x16;
     MedianKernel* H264EncGetMedian;
 
-    PointsKernel* SAD16_4Point;  // one sample left, up, right, down
     ThreePointKernel* SAD16_3Point;
     SquareKernel* H264SquareSAD8Point;  // in raster order, with the vectors' cost; win is the first of the eight blocks
     HalfPointsKernel* H264HalfSAD4Point;        // right, down, left, up
     QuarterPointsKernel* H264QuarterSAD4Point;  // right, left, down, up
     AverageSadKernel* H264PixelAverageSAD16x16;
-    AverageStoreSadKernel* PixAvgSad16x16;
 
     HalfBlockKernel *Intp6TapHalfPel16x16H, *Intp6TapHalfPel16x16V, *Intp6TapHalfPel16x16C;
     HalfBlockKernel *Intp6TapHalfPel8x8H, *Intp6TapHalfPel8x8V, *Intp6TapHalfPel8x8C;
     HalfPlanesKernel* Intp6TapHalfPelALL18x18HV;  // src is one row above and one column left of the block
     CentrePlaneKernel* Intp6TapHalfPelALL18x18CFinal;
-    HalfPlanesKernel* Intp6TapHalfPelALL18x18;
     HalfPlanesKernel* Intp2TapHalfPelALL18x18;  // plain averages; 17 of them between 18 samples
-    ChromaKernel *McUVEighthPix4x4, *McUVEighthPix4x8, *McUVEighthPix8x4, *McUVEighthPix8x8;
+    ChromaKernel *McUVEighthPix4x4, *McUVEighthPix4x8, *McUVEighthPix8x4;
     ChromaPairKernel* H264EncChromaUVMC8x8;
 
     ForwardKernel *H264SubDCT4x4, *H264SubDCT8x8, *H264SubDCT16x16;  // 4x4 transforms
     ForwardKernel* H264EncSUB8x8DCT8;
-    InverseKernel *H264AddiDCT4x4, *H264AddiDCT8x8, *H264AddiDCT16x16;
+    InverseKernel *H264AddiDCT4x4, *H264AddiDCT8x8;
     InverseKernel* H264EncAddiDCT8x8I8;
     InverseKernel* H264AddDC8x8;   // from the four DC coefficients alone
     HadamardKernel* IHadamard4x4;  // forward: halves its results
@@ -140,21 +136,29 @@ struct H264EncKernelTable {
     ScanKernel *ScanZigzag4x4, *ScanZigzag4x4Field;  // of the luma DC block
     ScanKernel *ScanZigzag8x8, *ScanZigzag8x8Field;  // of four 4x4 blocks
     ScanKernel *ScanZigzag8x8DCT8, *ScanZigzag8x8FieldDCT8;
-    CountKernel *ArrayNonZeroCount4, *ArrayNonZeroCount16;
-    LevelCostKernel* H264CoeffCost;           // little for scattered ones, kCostOfLargeLevel with any other level
     AreaLevelsKernel* GetResidualCoeffMulti;  // the cost of four blocks; their counts go to a cache
     RunLevelKernel* GetResidualCoeff16;
     ChromaRunLevelKernel* GetResidualCoeffUV;
 
     OneSideKernel *H264IntraPredict8x8Vert, *H264IntraPredict8x8Horz;
     OneSideKernel *H264IntraPredict16x16Vert, *H264IntraPredict16x16Horz;
-    TwoSidesKernel* H264IntraPredict16x16DC;
     PlaneKernel* H264IntraPredict16x16Plane;
     ThreeModesKernel* H264IntraPredict16x16HVDC;  // vertical, horizontal and DC, aligned like cur
     ReferenceFilterKernel* IntraLumaPredict8x8Filter;
 
     StrengthKernel* GetStrengthInter;
     DeblockKernel* DeblockMB;  // in raster order
+
+    // Only tests read these.
+    AreaCostKernel* PixelSatd;   // in whole 4x4 blocks
+    PointsKernel* SAD16_4Point;  // one sample left, up, right, down
+    AverageStoreSadKernel* PixAvgSad16x16;
+    HalfPlanesKernel* Intp6TapHalfPelALL18x18;
+    ChromaKernel* McUVEighthPix8x8;
+    InverseKernel* H264AddiDCT16x16;
+    CountKernel *ArrayNonZeroCount4, *ArrayNonZeroCount16;
+    LevelCostKernel* H264CoeffCost;  // little for scattered ones, kCostOfLargeLevel with any other level
+    TwoSidesKernel* H264IntraPredict16x16DC;
 };
 
 // A scheme tries the modes that a set of neighbours allows; of equal costs the first stays.

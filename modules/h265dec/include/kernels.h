@@ -52,25 +52,12 @@ using WeighTwoKernel = void(u8* dst, ptrdiff_t dstStride, const s16* a, const s1
                             s32 height, H265DecWpEntry ofA, H265DecWpEntry ofB, s32 log2Denominator);
 
 struct H265DecKernelTable {
-    // Nothing in the decoder calls this first group: it clips, fills and scales levels inline, by the same rules.
-    s32 (*H265DecClip3)(s32 low, s32 high, s32 value);
-    s32 (*H265DecClip1)(s32 value);
-    void (*H265DecMemCopy)(u8* dst, const u8* src, s32 count);
-    void (*H265DecMemSet)(u8* dst, s32 value, s32 count);
-    DeQuantKernel *H265DecDeQuant4x4, *H265DecDeQuant8x8, *H265DecDeQuant16x16, *H265DecDeQuant32x32;
-    h265::AddResidualKernel* H265DecRecognizer;
-    h265::RoundIntermediateKernel* H265DecFilterCopyVer;
-    h265::ScaleSamplesKernel* H265DecFilterCopyHor;
-
     h265::LumaEdgeKernel *H265DecEdgeFilterLumaVer8x8In, *H265DecEdgeFilterLumaHor8x8In;
     ChromaEdgeKernel *H265DecEdgeFilterChromaVer8x8In, *H265DecEdgeFilterChromaHor8x8In;
     ShortChromaEdgeKernel *H265DecEdgeFilterChromaVer4x4In, *H265DecEdgeFilterChromaHor4x4In;
     SaoInPlaceKernel* H265DecProcessSAOCUOrg;
-    h265::SaoBlockKernel* H265DecProcessSAOBlock;
 
-    // Streams skip the transform of 4x4 blocks only.
-    ResidualKernel *H265DecITransformSkip4, *H265DecITransformSkip8, *H265DecITransformSkip16, *H265DecITransformSkip32;
-    ResidualKernel* H265DecFastInverseDst;
+    ResidualKernel *H265DecITransformSkip4, *H265DecFastInverseDst;
     ResidualKernel *H265DecPartialButterflyInverse4, *H265DecPartialButterflyInverse8,
         *H265DecPartialButterflyInverse16, *H265DecPartialButterflyInverse32;
 
@@ -95,6 +82,19 @@ struct H265DecKernelTable {
     h265::TransposeKernel* H265DecIntraPredictTranspose;
 
     CopyPicture420Kernel* H265DecOutputRecImageFunc;
+
+    // Only tests read these. The decoder clips, fills and scales levels inline, by the same rules, and streams skip the
+    // transform of 4x4 blocks alone.
+    s32 (*H265DecClip3)(s32 low, s32 high, s32 value);
+    s32 (*H265DecClip1)(s32 value);
+    void (*H265DecMemCopy)(u8* dst, const u8* src, s32 count);
+    void (*H265DecMemSet)(u8* dst, s32 value, s32 count);
+    DeQuantKernel *H265DecDeQuant4x4, *H265DecDeQuant8x8, *H265DecDeQuant16x16, *H265DecDeQuant32x32;
+    h265::AddResidualKernel* H265DecRecognizer;
+    h265::RoundIntermediateKernel* H265DecFilterCopyVer;
+    h265::ScaleSamplesKernel* H265DecFilterCopyHor;
+    h265::SaoBlockKernel* H265DecProcessSAOBlock;
+    ResidualKernel *H265DecITransformSkip8, *H265DecITransformSkip16, *H265DecITransformSkip32;
 };
 
 extern H265DecKernelTable H265DecDspTable;

@@ -49,11 +49,10 @@ struct H265EncKernelTable {
     SadKernel* H265EncCalcSad;
     SquaredErrorKernel* H265EncGetSSE;
 
-    // Squares of 4 to 32: a copy; source - prediction, row after row; and prediction + that. The transforms' fast forms
-    // take the last two steps themselves
+    // Squares of 4 to 32: a copy; and source - prediction, row after row, a step that the transforms' fast forms take
+    // themselves
     SaveKernel* H265EncSaveBuf;
     ResidualKernel* H265EncGetResi;
-    h265::AddResidualKernel* H265EncRecognizer;
     // One value for a rectangle of the map
     FillKernel* H265EncSetMvValue;
 
@@ -72,12 +71,11 @@ struct H265EncKernelTable {
     h265::InverseTransformKernel* H265EncPartialButterflyInverse16;
     h265::InverseTransformKernel* H265EncPartialButterflyInverse32;
 
-    // Luma and chroma interpolation: in one pass; the first and the second of two; no second; no first
+    // Luma and chroma interpolation: in one pass; the first and the second of two; no second
     h265::FilterSamplesKernel *H265EncFilterYMC, *H265EncFilterCMC;
     h265::FilterToIntermediateKernel *H265EncFilterYHor, *H265EncFilterCHor;
     h265::FilterIntermediateKernel *H265EncFilterYVer, *H265EncFilterCVer;
     h265::RoundIntermediateKernel* H265EncFilterCopyVer;
-    h265::ScaleSamplesKernel* H265EncFilterCopyHor;
     // The same at half a sample, for whole rows of planes with one stride, a multiple of 16; the single pass is
     // vertical
     PlaneKernel<u8, u8>* H265EncFrameFilterYMC;
@@ -101,6 +99,10 @@ struct H265EncKernelTable {
     SaoBlockStatsKernel* H265EncCalcSAOStatsBlock;
     SaoCtuStatsKernel* H265EncCalcSaoStatsCUOrg;
     h265::SaoBlockKernel* H265EncSaoBlock;
+
+    // Only tests read these.
+    h265::AddResidualKernel* H265EncRecognizer;      // prediction + residual
+    h265::ScaleSamplesKernel* H265EncFilterCopyHor;  // interpolation without a first pass
 };
 
 extern H265EncKernelTable H265EncDspTable;

@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // The image modules by number and name, behind operations of one form. The frame calls each module directly; this is
 // for code that treats them all alike. The two filters behind the decoders have no entry.
 #pragma once

@@ -12,12 +12,12 @@ using PredictionKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdi
 using PredictionKernels = std::array<PredictionKernel*, 4>;  // by mpeg::HalfSample
 
 struct Mpeg2DecKernelTable {
-    // 0: by whether the prediction is averaged with that in dst, and by whether it is 8 columns wide rather than 16
+    // By whether the prediction is averaged with that in dst, and by whether it is 8 columns wide rather than 16
     PredictionKernels Mpeg2DecFormComponentPrediction[2][2];
-    // 1: dst = Clip(block + (add ? dst : 128))
+    // dst = Clip(block + (add ? dst : 128))
     void (*Mpeg2DecAddBlock)(u8* dst, const s16* block, ptrdiff_t stride, bool add);
-    // 2: in place. `places` has every bit that is set in the raster position of a coded coefficient; beside these
-    //    there may be the 1 that mismatch control puts last.
+    // In place. `places` has every bit that is set in the raster position of a coded coefficient; beside these there
+    // may be the 1 that mismatch control puts last.
     void (*Mpeg2DecIdct8x8)(s16* block, u32 places);
 };
 

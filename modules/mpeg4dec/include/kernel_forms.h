@@ -16,12 +16,12 @@ void Mp4DecQpelH_c(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStr
 template <s32 kSize, s32 kQuarters>
 void Mp4DecQpelV_c(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 rows, s32 rounding);
 
-// Slot 48 for blocks that lie one behind the other. It has no slot, and the decoder does not need it.
+// Mp4DecIDCT8x8 for blocks that lie one behind the other. Only tests call it.
 void MP4DecIDCT8x8Multi_sse2(s16* blocks, s32 count);
 
 void Mp4DecInitSSE2Functions(Mp4DecKernelTable& table);
 
-// Slot 46 from a form of slot 47.
+// Mp4DecAddiDCTMB from a form of Mp4DecAddiDCT8x8Stride.
 template <auto kAddBlock>
 void Mp4DecAddiDCTMB(const mpeg::BlockPlaces& places, s16* blocks, u32 cbp) {
     for (; cbp; blocks += 64) {

@@ -15,38 +15,36 @@ using TransposeKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdif
 using QpelKernel = void(u8* dst, ptrdiff_t dstStride, const u8* src, ptrdiff_t srcStride, s32 rows, s32 rounding);
 using BlockStoreKernel = void(u8* dst, const s16* block, ptrdiff_t stride);
 
-// Slots that are missing here need no choice of form: borders and the copy for the host (4 to 7, 32 to 35) are
-// DecodedFrame's, the median (8) and the clearing of a record (36) are inline, and nothing uses MMX (0) or
-// deinterlaces (9, 10).
 struct Mp4DecKernelTable {
-    // 1: smooths 8 columns across the edge above row0, three samples deep, where the step is less than 2 * qp
+    // Smooths 8 columns across the edge above row0, three samples deep, where the step is less than 2 * qp
     void (*Mp4DecDeblockHorEdge)(u8* row0, ptrdiff_t stride, s32 qp);
-    // 2, 3
     TransposeKernel *Mp4DecTranspose16x16, *Mp4DecTranspose8x8;
-    // 11 to 22: one direction of quarter-sample prediction, 8 or 16 wide, at 1/4, 1/2 or 3/4. The vertical ones make
+    // One direction of quarter-sample prediction, 8 or 16 wide, at 1/4, 1/2 or 3/4. The vertical ones make
     // as many rows as columns.
     QpelKernel *Mp4DecQpelV8Q3, *Mp4DecQpelV16Q3, *Mp4DecQpelV8Q2, *Mp4DecQpelV16Q2, *Mp4DecQpelV8Q1, *Mp4DecQpelV16Q1;
     QpelKernel *Mp4DecQpelH8Q3, *Mp4DecQpelH16Q3, *Mp4DecQpelH8Q1, *Mp4DecQpelH16Q1, *Mp4DecQpelH8Q2, *Mp4DecQpelH16Q2;
-    // 23 to 31: half-sample prediction in the centre, vertically and horizontally
+    // Half-sample prediction in the centre, vertically and horizontally
     PixAvgKernel *Mp4DecPixAvgC8x4, *Mp4DecPixAvgV8x4, *Mp4DecPixAvgH8x4;
     PixAvgKernel *Mp4DecPixAvgC8x8, *Mp4DecPixAvgV8x8, *Mp4DecPixAvgH8x8;
     PixAvgKernel *Mp4DecPixAvgC16x16, *Mp4DecPixAvgV16x16, *Mp4DecPixAvgH16x16;
-    // 37, 38
-    BlockStoreKernel *Mp4DecAddBlock8x8, *Mp4DecPutBlock8x8;
-    // 39 to 41: prediction at whole samples
+    BlockStoreKernel* Mp4DecPutBlock8x8;
+    // Prediction at whole samples
     PixAvgKernel *Mp4DecCopyBlock8x4, *Mp4DecCopyBlock8x8, *Mp4DecCopyBlock16x16;
-    // 42, 43: inverse quantisation with matrices; the scale is twice the quantiser
+    // Inverse quantisation with matrices; the scale is twice the quantiser
     void (*Mp4DecIQuantNonIntra8x8)(s16* dst, const s16* src, const u16* matrix, s32 scale);
     void (*Mp4DecIQuantIntra8x8)(s16* dst, const s16* src, const u16* matrix, s32 scale, s32 dcScaler);
-    // 44, 45: inverse quantisation as in H.263
-    void (*Mp4DecH263DequantInter)(s16* dst, const s16* src, s32 qp);
+    // Inverse quantisation as in H.263
     void (*Mp4DecH263DequantIntra)(s16* dst, const s16* src, s32 qp, s32 dcScaler);
-    // 46: transforms the coded blocks of a macroblock, which lie one behind the other, and adds them to its prediction
+    // Transforms the coded blocks of a macroblock, which lie one behind the other, and adds them to its prediction; may
+    // spoil the coefficients
     void (*Mp4DecAddiDCTMB)(const mpeg::BlockPlaces& places, s16* blocks, u32 cbp);
-    // 47: the same for one block; both may spoil the coefficients
-    void (*Mp4DecAddiDCT8x8Stride)(s16* block, u8* dst, ptrdiff_t stride);
-    // 48: in place
+    // In place
     void (*Mp4DecIDCT8x8)(s16* block);
+
+    // Only tests read these.
+    BlockStoreKernel* Mp4DecAddBlock8x8;
+    void (*Mp4DecH263DequantInter)(s16* dst, const s16* src, s32 qp);
+    void (*Mp4DecAddiDCT8x8Stride)(s16* block, u8* dst, ptrdiff_t stride);  // Mp4DecAddiDCTMB for one block
 };
 
 extern Mp4DecKernelTable Mp4DecDspTable;

@@ -41,8 +41,6 @@ struct Mp4EncKernels {
     ChromaAverageKernel* PixAvgH8x8UV;
     AverageKernel* PixAvgV8x9;
     AverageKernel* PixAvgH9x8;
-    AverageKernel* PixAvgV16x17;
-    AverageKernel* PixAvgH17x16;
     SadKernel* MP4SAD16x16;
     DeviationKernel* MP4Deviation16x16;
     Sad4PointKernel* MP4SAD16_4Point;
@@ -50,6 +48,9 @@ struct Mp4EncKernels {
     Sad4PointKernel* MP4SAD8_4Point;
     TransformMultiKernel* Mp4TransformMulti;
     TransformKernel* MP4Transform;
+
+    // Only tests read these.
+    AverageKernel *PixAvgV16x17, *PixAvgH17x16;
 };
 
 extern Mp4EncKernels Mp4EncDspTable;

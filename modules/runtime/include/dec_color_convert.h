@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // Conversions of decoded pictures between planar 4:2:0 and packed layouts, between frame and field order, and the
 // repair of combing, with the kernels that DecPostProcInitOnce chooses. Widths and heights are even; pictures of other
 // sizes stay untouched.

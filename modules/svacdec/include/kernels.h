@@ -27,54 +27,48 @@ using MbKernel = void(SVACDecSliceContext& context);
 using DecodeMbKernel = u32(SVACDecSliceContext& context);
 
 struct SVACDecKernelTable {
-    // 0, 1: levels become coefficients, in 32 bits that wrap around; qp is that of luma
+    // Levels become coefficients, in 32 bits that wrap around; qp is that of luma
     DequantKernel* SVACDecDequant8x8;
     DequantKernel* SVACDecDequant4x4;
-    // 2: dst = Clip(((w0 * dst + w1 * other + 2^(shift - 1)) >> shift) + offset)
-    WeightedBiPredKernel* SVACDecWeightedBiPred;
-    // 3: dst = Clip(((dst * weight + 16) >> 5) + offset) over 4, 8 or 16 columns
+    // dst = Clip(((dst * weight + 16) >> 5) + offset) over 4, 8 or 16 columns
     WeightedPredKernel* SVACDecWeightedPred;
-    // 4: copies a picture into the host's buffer
+    // Copies a picture into the host's buffer
     CopyPicture420Kernel* SVACDecCopyPicture420;
-    // 5: dst = Clip(dst + inverse 8x8 transform)
+    // dst = Clip(dst + inverse 8x8 transform)
     AddResidualKernel* SVACDecAddiDCT8x8;
-    // 6 to 9: dst = (a + b + 1) >> 1
-    PixAvgKernel* SVACDecPixAvg2x2;
-    PixAvgKernel* SVACDecPixAvg4x4;
-    PixAvgKernel* SVACDecPixAvg8x8;
-    PixAvgKernel* SVACDecPixAvg16x16;
-    // 10: half-sample lines: output line r lies between source lines r and r + 1
-    TwoLineKernel* SVACDecInterpTwoLine16x16;
-    // 11: one plane, with a SVACDecChromaMode; here and in 15 and 16 unknown modes write nothing
+    // One plane, with a SVACDecChromaMode; in all intra prediction unknown modes write nothing
     IntraPred8Kernel* SVACDecIntraPredChroma;
-    // 12: keeps the unfiltered edge samples of the current macroblock for the intra prediction of later ones
+    // Keeps the unfiltered edge samples of the current macroblock for the intra prediction of later ones
     MbKernel* SVACDecSaveMBNeighbour;
-    // 13: dst = Clip(dst + inverse 4x4 transform)
+    // dst = Clip(dst + inverse 4x4 transform)
     AddResidualKernel* SVACDecAddiDCT4x4;
-    // 14: deblocks the current macroblock; an outer edge has strength 3 in all its parts or in none
+    // Deblocks the current macroblock; an outer edge has strength 3 in all its parts or in none
     MbKernel* SVACDecDeblockMB;
-    // 15, 16: with a SVACDecLumaMode
+    // With a SVACDecLumaMode
     IntraPred8Kernel* SVACDecIntraPred8x8;
     IntraPred4Kernel* SVACDecIntraPred4x4;
-    // 17: the borders of the lines that the current macroblock row makes final
+    // The borders of the lines that the current macroblock row makes final
     MbKernel* SVACDecExtendBorderRow;
-    // 18 to 21: chroma motion compensation; the low three bits of the vector count, src stands at its whole-sample
-    //     position
-    McKernel* SVACDecMcChroma4x4;
-    McKernel* SVACDecMcChroma8x8;
+    // Chroma motion compensation; the low three bits of the vector count, src stands at its whole-sample position
     McUVKernel* SVACDecMcChromaUV4x4;
     McUVKernel* SVACDecMcChromaUV8x8;
-    // 22, 23: luma motion compensation; the low two bits count. Two samples before the block and three lines or eight
-    //     columns behind it must be readable
+    // Luma motion compensation; the low two bits count. Two samples before the block and three lines or eight columns
+    // behind it must be readable
     McKernel* SVACDecMcLuma8x8;
     McKernel* SVACDecMcLuma16x16;
-    // 24, 25: move to the next macroblock of the slice, in pictures with and without regions
+    // Move to the next macroblock of the slice, in pictures with and without regions
     MbKernel* SVACDecNextMBAddrRoi;
     MbKernel* SVACDecNextMBAddr;
-    // 26: boundary strengths and edge quantisers of the macroblock just parsed
+    // Boundary strengths and edge quantisers of the macroblock just parsed
     MbKernel* SVACDecGetStrength;
-    // 27: parses one macroblock, returns 0 or an error code
+    // Parses one macroblock, returns 0 or an error code
     DecodeMbKernel* SVACDecDecodeMB;
+
+    // Only tests read these.
+    WeightedBiPredKernel* SVACDecWeightedBiPred;  // Clip(((w0 * dst + w1 * other + 2^(shift - 1)) >> shift) + offset)
+    PixAvgKernel *SVACDecPixAvg2x2, *SVACDecPixAvg4x4, *SVACDecPixAvg8x8, *SVACDecPixAvg16x16;  // (a + b + 1) >> 1
+    TwoLineKernel* SVACDecInterpTwoLine16x16;  // output line r lies between source lines r and r + 1
+    McKernel *SVACDecMcChroma4x4, *SVACDecMcChroma8x8;
 };
 
 extern SVACDecKernelTable SVACDecDspTable;

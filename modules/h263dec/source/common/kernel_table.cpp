@@ -11,7 +11,6 @@ namespace {
 using namespace mpeg;
 
 constexpr H263DecKernelTable kPortableKernels = {
-    .H263DecDequantIntra = Mp4DecH263DequantIntra_c,
     .H263DecPutBlock8x8 = Mp4DecPutBlock8x8_c,
     .H263DecMemCopy8x8 = PixAvg<8, 8, WHOLE_SAMPLE>,
     .H263DecPixAvgC16x16 = PixAvg<16, 16, HALF_CENTRE>,
@@ -24,6 +23,7 @@ constexpr H263DecKernelTable kPortableKernels = {
     .H263DecDequantInter = Mp4DecH263DequantInter_c,
     .H263DecIDCT8x8 = IDCT8x8_c,
     .H263DecAddBlock8x8 = Mp4DecAddBlock8x8_c,
+    .H263DecDequantIntra = Mp4DecH263DequantIntra_c,
 };
 
 }  // namespace

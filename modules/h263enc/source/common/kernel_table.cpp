@@ -9,8 +9,6 @@ namespace orv::h263enc {
 namespace {
 
 constexpr H263EncKernels kPortableKernels = {
-    .H263DCT8x8 = DCT8x8_c,
-    .H263IDCT8x8 = IDCT8x8_c,
     .H263SubDCT8x8Stride = H263SubDCT8x8Stride_c,
     .H263AddiDCT8x8Stride = H263AddiDCT8x8Stride_c,
     .H263QuantIntra = H263QuantIntra_c,
@@ -21,14 +19,16 @@ constexpr H263EncKernels kPortableKernels = {
     .H263Deviation16x16 = MP4Deviation16x16_c,
     .H263PixAvgH8x8 = PixAvgH8x8_c,
     .H263PixAvgH17x16 = PixAvgH17x16_c,
-    .H263PixAvgH9x8 = PixAvgH9x8_c,
     .H263PixAvgV8x8 = PixAvgV8x8_c,
     .H263PixAvgV16x17 = PixAvgV16x17_c,
-    .H263PixAvgV8x9 = PixAvgV8x9_c,
     .H263PixAvgC8x8 = PixAvgC8x8_c,
     .H263CodeCoeffInter = H263CodeCoeffInter_c,
     .CodeCoeffIntra = CodeCoeffIntra_c,
     .H263SAD16_4Point = MP4SAD16_4Point_c,
+    .H263DCT8x8 = DCT8x8_c,
+    .H263IDCT8x8 = IDCT8x8_c,
+    .H263PixAvgH9x8 = PixAvgH9x8_c,
+    .H263PixAvgV8x9 = PixAvgV8x9_c,
 };
 
 void H263EncInitSSE2Functions_x86(H263EncKernels& table) {

@@ -28,8 +28,6 @@ constexpr H264DecKernelTable kPortableKernels = {
     .H264DecDeblockMB = H264DecDeblockMB_c,
     .H264DecIntraPred8x8 = H264DecIntraPred8x8_c,
     .H264DecIntraPred4x4 = H264DecIntraPred4x4_c,
-    .H264DecMcChroma4x4 = H264DecMcChroma4x4_c,
-    .H264DecMcChroma8x8 = H264DecMcChroma8x8_c,
     .H264DecMcChromaUV4x4 = H264DecMcChromaUV4x4_c,
     .H264DecMcChromaUV8x8 = H264DecMcChromaUV8x8_c,
     .H264DecMcLuma4x4 = H264DecMcLuma4x4_c,
@@ -39,6 +37,8 @@ constexpr H264DecKernelTable kPortableKernels = {
     .H264DecGetStrengthB = H264DecGetStrength_c,
     .H264DecGetStrengthP = H264DecGetStrength_c,
     .H264DecCavlcDecodeMB = H264DecCavlcDecodeMB_c,
+    .H264DecMcChroma4x4 = H264DecMcChroma4x4_c,
+    .H264DecMcChroma8x8 = H264DecMcChroma8x8_c,
 };
 
 void H264DecInitSSE2Functions(H264DecKernelTable& table) {

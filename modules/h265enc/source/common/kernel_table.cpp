@@ -17,7 +17,6 @@ constexpr H265EncKernelTable kPortableKernels = {
     .H265EncGetSSE = H265EncGetSSE_c,
     .H265EncSaveBuf = H265EncSaveBuf_c,
     .H265EncGetResi = H265EncGetResi_c,
-    .H265EncRecognizer = AddResidual,
     .H265EncSetMvValue = H265EncSetMvValue_c,
     .H265EncFastForwardDst = FastForwardDst_c,
     .H265EncPartialButterfly4 = PartialButterfly4_c,
@@ -38,7 +37,6 @@ constexpr H265EncKernelTable kPortableKernels = {
     .H265EncFilterYVer = FilterIntermediate<kLumaTaps>,
     .H265EncFilterCVer = FilterIntermediate<kChromaTaps>,
     .H265EncFilterCopyVer = RoundIntermediate,
-    .H265EncFilterCopyHor = H265DecBiMemCopyStride_c,
     .H265EncFrameFilterYMC = H265EncFrameFilterYMC_c,
     .H265EncFrameFilterYHor = H265EncFrameFilterYHor_c,
     .H265EncFrameFilterYVer = H265EncFrameFilterYVer_c,
@@ -58,6 +56,8 @@ constexpr H265EncKernelTable kPortableKernels = {
     .H265EncCalcSAOStatsBlock = H265EncCalcSAOStatsBlock_c,
     .H265EncCalcSaoStatsCUOrg = H265EncCalcSaoStatsCUOrg_c,
     .H265EncSaoBlock = SaoBlock,
+    .H265EncRecognizer = AddResidual,
+    .H265EncFilterCopyHor = H265DecBiMemCopyStride_c,
 };
 
 }  // namespace

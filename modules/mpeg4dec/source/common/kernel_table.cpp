@@ -40,18 +40,18 @@ constexpr Mp4DecKernelTable kPortableKernels = {
     .Mp4DecPixAvgC16x16 = PixAvg<16, 16, HALF_CENTRE>,
     .Mp4DecPixAvgV16x16 = PixAvg<16, 16, HALF_DOWN>,
     .Mp4DecPixAvgH16x16 = PixAvg<16, 16, HALF_RIGHT>,
-    .Mp4DecAddBlock8x8 = Mp4DecAddBlock8x8_c,
     .Mp4DecPutBlock8x8 = Mp4DecPutBlock8x8_c,
     .Mp4DecCopyBlock8x4 = PixAvg<8, 4, WHOLE_SAMPLE>,
     .Mp4DecCopyBlock8x8 = PixAvg<8, 8, WHOLE_SAMPLE>,
     .Mp4DecCopyBlock16x16 = PixAvg<16, 16, WHOLE_SAMPLE>,
     .Mp4DecIQuantNonIntra8x8 = Mp4DecIQuantNonIntra8x8_c,
     .Mp4DecIQuantIntra8x8 = Mp4DecIQuantIntra8x8_c,
-    .Mp4DecH263DequantInter = Mp4DecH263DequantInter_c,
     .Mp4DecH263DequantIntra = Mp4DecH263DequantIntra_c,
     .Mp4DecAddiDCTMB = Mp4DecAddiDCTMB<Mp4DecAddiDCT8x8Stride_c>,
-    .Mp4DecAddiDCT8x8Stride = Mp4DecAddiDCT8x8Stride_c,
     .Mp4DecIDCT8x8 = IDCT8x8_c,
+    .Mp4DecAddBlock8x8 = Mp4DecAddBlock8x8_c,
+    .Mp4DecH263DequantInter = Mp4DecH263DequantInter_c,
+    .Mp4DecAddiDCT8x8Stride = Mp4DecAddiDCT8x8Stride_c,
 };
 
 }  // namespace

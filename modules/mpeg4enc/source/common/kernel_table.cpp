@@ -16,8 +16,6 @@ constexpr Mp4EncKernels kPortableKernels = {
     .PixAvgH8x8UV = PixAvgH8x8UV_c,
     .PixAvgV8x9 = PixAvgV8x9_c,
     .PixAvgH9x8 = PixAvgH9x8_c,
-    .PixAvgV16x17 = PixAvgV16x17_c,
-    .PixAvgH17x16 = PixAvgH17x16_c,
     .MP4SAD16x16 = MP4SAD16x16_c,
     .MP4Deviation16x16 = MP4Deviation16x16_c,
     .MP4SAD16_4Point = MP4SAD16_4Point_c,
@@ -25,6 +23,8 @@ constexpr Mp4EncKernels kPortableKernels = {
     .MP4SAD8_4Point = MP4SAD8_4Point_c,
     .Mp4TransformMulti = Mp4TransformMulti_c,
     .MP4Transform = MP4Transform_c,
+    .PixAvgV16x17 = PixAvgV16x17_c,
+    .PixAvgH17x16 = PixAvgH17x16_c,
 };
 
 void MP4EncInitSSE2Functions(Mp4EncKernels& table) {

@@ -1,3 +1,4 @@
+// Only tests reach this file.
 #include "runtime/include/dec_color_convert.h"
 
 #include <algorithm>

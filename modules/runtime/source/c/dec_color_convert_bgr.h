@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // From planar 4:2:0 to blue, green and red, at the precision that the including file chooses.
 #pragma once
 

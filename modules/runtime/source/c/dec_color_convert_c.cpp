@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // Conversion of decoded pictures to BGR, and the repair of combs, in plain C++.
 #include "common/interlace/comb_repair.h"
 #include "runtime/source/c/dec_color_convert_bgr.h"

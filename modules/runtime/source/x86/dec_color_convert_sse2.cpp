@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // Conversions between 4:2:0 and the packed layouts, and the repair of combs, with SSE2.
 #include "common/interlace/comb_repair.h"
 #include "common/simd/vectors.h"

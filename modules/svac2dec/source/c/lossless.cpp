@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // The inverse Walsh-Hadamard transform of lossless 4x4 blocks.
 #include <array>
 

@@ -1,3 +1,4 @@
+// Only tests reach this file.
 #include "imagelib/include/img_registry.h"
 
 #include "imagelib/include/img_banner.h"

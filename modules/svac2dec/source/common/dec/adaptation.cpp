@@ -1,3 +1,4 @@
+// Only tests reach this file.
 #include "svac2dec/include/adaptation.h"
 
 #include <numeric>

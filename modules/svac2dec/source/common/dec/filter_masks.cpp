@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // A second way to deblock, outside the decoding path: the edges of each area of 64x64 samples are first collected
 // block by block as masks. It gives the samples of SVAC2LoopFilterRows.
 #include "svac2dec/include/loop_filters.h"

@@ -1,3 +1,4 @@
+// Only tests reach this file.
 #include "svac2dec/include/whole_picture_filters.h"
 
 #include "common/base/copy_plane.h"

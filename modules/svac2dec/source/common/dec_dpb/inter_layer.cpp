@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // Brings the picture of a lower spatial layer into the pool.
 #include "common/base/copy_plane.h"
 #include "svac2dec/include/dpb.h"

@@ -1,3 +1,4 @@
+// Only tests reach this file.
 // References and vectors of macroblocks in B slices. No stream gets this far: slice headers give B slices no lists.
 #include <algorithm>
 #include <cstdlib>
