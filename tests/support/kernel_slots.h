@@ -26,8 +26,9 @@ namespace orv::test {
 template <auto kSlot>
 std::string SlotName() {
     std::string_view name = __PRETTY_FUNCTION__;
-    name = name.substr(name.rfind("::") + 2);
-    return std::string(name.substr(0, name.find_first_of(";]")));
+    name = name.substr(name.find("kSlot = "));
+    name = name.substr(0, name.find_first_of(";]"));
+    return std::string(name.substr(name.rfind("::") + 2));
 }
 
 template <auto kKernelsFor, u32 kRuns = 300>  // the module's function from VidCpuFlags to a table
