@@ -46,6 +46,7 @@ TEST_P(HostPromises, WrongPicturesBehindALostUnitAreMarked) {
     }
 }
 
+// The streams show these units' pictures in their places.
 TEST_P(HostPromises, PicturesThatAreNotWantedAreTheOnlyOnesMissing) {
     constexpr size_t kFirst = 2, kEnd = 6;
     const Result result =
@@ -56,7 +57,8 @@ TEST_P(HostPromises, PicturesThatAreNotWantedAreTheOnlyOnesMissing) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, HostPromises,
-                         testing::Values("svac/07-partitions-references.svac", "svac/32-non-reference.svac",
+                         testing::Values("h264/02-p-cavlc.264", "h264/08-b-spatial.264", "h265/03-p.265",
+                                         "svac/07-partitions-references.svac", "svac/32-non-reference.svac",
                                          "svac2/14-segmentation.svac2", "svac2/32-empty-inter-blocks.svac2"),
                          [](const auto& info) { return CaseName(Path(info.param).stem()); });
 

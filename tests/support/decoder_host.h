@@ -36,7 +36,8 @@ class DecoderHost {
           buffer_(BufferFor(maxWidth, maxHeight)) {
         DecSetWorkerRule(workers ? DecWorkerRule::kAlways : DecWorkerRule::kNever);
         if (workers) list_[items_.l32Count++] = reinterpret_cast<VidParamItem*>(&threads_);
-        if (format.codecId == VID_CODEC_SVAC) list_[items_.l32Count++] = reinterpret_cast<VidParamItem*>(&map_);
+        if (format.codecId == VID_CODEC_SVAC || format.codecId == VID_CODEC_H264)
+            list_[items_.l32Count++] = reinterpret_cast<VidParamItem*>(&map_);
         param_.tCodec = {format.codecId, 0, maxWidth, maxHeight, &items_};
         param_.ptMode = &mode_;
         EXPECT_EQ(0u, VideoUnitDecoderOpen(&decoder_, &param_));
