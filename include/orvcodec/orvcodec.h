@@ -350,22 +350,23 @@ typedef struct VidMotionPart {
 
 /* ---- Encoder records ----------------------------------------------------------------------------- */
 
-/* What the codec itself reads. */
+/* What the codec itself reads. JPEG needs the size and the quality, the others also all rates, the largest quantiser
+ * and the key interval. */
 typedef struct VidEncCodecPart {
     uint32_t u32CodecId;
     int32_t l32PacketMode;
     int32_t l32Width;
     int32_t l32Height;
-    int32_t l32FrameRate; /* upper and lower limit */
+    int32_t l32FrameRate; /* pictures a second, upper and lower limit */
     int32_t l32FrameRateMin;
-    int32_t l32BitRate; /* equal limits ask for a constant bit rate */
+    int32_t l32BitRate; /* bits a second; equal limits ask for a constant bit rate */
     int32_t l32BitRateMin;
-    int32_t l32QpMax;
+    int32_t l32QpMax; /* the coarsest quantiser; 0 is none but the finest */
     int32_t l32QpMin; /* during a black or still scene the quantiser sinks to it, and the first new picture is enormous;
                        * from about 20 on (H.264, H.265) or 3 it is not */
-    int32_t l32KeyInterval;
-    int32_t l32ToolFlags; /* JPEG: quality, 1 to 100 */
-    int32_t l32CaptureRate;
+    int32_t l32KeyInterval;   /* pictures from one key picture to the next */
+    int32_t l32ToolFlags;     /* JPEG: quality, 1 to 100 */
+    int32_t l32CaptureRate;   /* how many pictures the host brings a second */
     int32_t l32InterlaceType; /* VidImageType; JPEG: VID_YUV_422P codes 4:2:2, anything else 4:2:0 */
     int32_t l32Interlaced;    /* 1: l32InterlaceType is valid */
     const void* ptExtension;
@@ -599,8 +600,9 @@ enum {
  * made too large are passed over. Three warnings about missing references go to standard output, each at most once for
  * an instance. */
 typedef struct VidDecInput {
-    const uint8_t* pu8Stream; /* one access unit */
-    int32_t l32Length;        /* the H.263 decoder writes back how much it used */
+    const uint8_t* pu8Stream; /* one access unit; README.md tells where one begins */
+    int32_t l32Length;        /* the H.263 decoder writes back how much it used; behind the last picture a byte may be
+                               * left. An input that is empty or too long is answered ahead of older pictures */
     int32_t l32NoPostProc;    /* not 0: return right after the codec */
     uint32_t u32UserValue;    /* comes back with the picture */
     uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back, until VID_NO_PICTURE */
@@ -679,10 +681,12 @@ typedef struct VidDecStatis {
 
 /* ---- The eighteen functions ------------------------------------------------------------------------ */
 
-/* SetParam takes a whole record, with sizes up to those of Open. After a refusal the instance goes on as before, but
- * when another codec or size could not be opened it has no codec until the next SetParam that succeeds. GetStatus fills
- * in such a record; what it points to is the host's. In direct mode it tells about the codec alone and answers an
- * error. GetStatis answers zeros. Debug passes text commands to a codec or an image module. */
+/* SetParam takes a whole record, with sizes up to those of Open: a host keeps its own, and passes a changed copy. After
+ * a refusal the instance goes on as before, but when another codec or size could not be opened it has no codec until
+ * the next SetParam that succeeds. GetStatus is for looking. It fills in what the codec works with, such as padded
+ * sizes and no capture rate, which most encoders refuse from SetParam. The MPEG-2 encoder leaves its part as it is;
+ * H.265 and SVAC2 answer an error. In direct mode a decoder tells about the codec alone and answers an error. What the
+ * record points to is the host's. GetStatis answers zeros. Debug passes text commands to a codec or an image module. */
 typedef struct VideoUnitEncoder VideoUnitEncoder;
 typedef struct VideoUnitDecoder VideoUnitDecoder;
 
