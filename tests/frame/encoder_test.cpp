@@ -87,6 +87,7 @@ TEST_P(EncoderFrame, RefusesPicturesWithShortLines) {
 }
 
 TEST_P(EncoderFrame, OpensOnlyWhatItCanServe) {
+    static const VidEncPreProcParam kDirectly = {VID_PREPROC_DIRECT, 0, 0, 0};
     struct Case {
         const char* error;
         std::function<void(VidEncParam&)> change;
@@ -95,6 +96,8 @@ TEST_P(EncoderFrame, OpensOnlyWhatItCanServe) {
         {"ERR_VID_SELF_ENC_TYPE", [](VidEncParam& p) { p.tCodec.u32CodecId = 0; }},
         {"ERR_VID_SELF_ENC_TYPE", [](VidEncParam& p) { p.tCodec.u32CodecId = VID_CODEC_MPEG4; }},  // not linked
         {"ERR_VID_ENC_OPEN_PRE_WIDTH_HEIGHT", [](VidEncParam& p) { p.tCodec.l32Width = 32; }},
+        {"ERR_VID_ENC_OPEN_PRE_WIDTH_HEIGHT",  // the codec would read behind the host's picture
+         [](VidEncParam& p) { p.tInput.l32Height = 32, p.ptPreProc = &kDirectly; }},
         {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT", [](VidEncParam& p) { p.tInput.u32YuvType = VID_YUV_NV12; }},
         {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT", [](VidEncParam& p) { p.tPicture.u32YuvType = VID_YUV_422; }},
         {"ERR_VID_ENC_OPEN_INPUT_YUVTYPE_UNSUPPORT",  // 4:2:2 from a chain that makes 4:2:0

@@ -35,6 +35,16 @@ bool AreLayoutsSupported(const VidEncParam& param) {
     return IsConvertible(param.tInput.u32YuvType) && param.tPicture.u32YuvType == VID_YUV_420;
 }
 
+// The codec gets pictures of its size: from the chain, in direct mode from the host.
+bool HaveCodecSize(const VidEncParam& param) {
+    const auto fits = [&](const VidPictureDesc& picture) {
+        return picture.l32Width == param.tCodec.l32Width && picture.l32Height == param.tCodec.l32Height;
+    };
+    const bool direct = param.ptPreProc && param.ptPreProc->l32Type == VID_PREPROC_DIRECT;
+    const bool untold = param.tInput.l32Width == 0 && param.tInput.l32Height == 0;
+    return fits(param.tPicture) && (!direct || untold || fits(param.tInput));
+}
+
 void CompleteMotionRecord(const EncoderSettings& settings, const VidEncParam& param) {
     const VidPictureDesc& picture = settings.picture;
     if (!settings.direct) TellMotionPicture(param.tMotion, picture.l32Width, picture.l32Height, picture.l32ImageType);
@@ -106,8 +116,7 @@ ORV_ENTRY u32 VideoUnitEncoderOpen(VideoUnitEncoder** handle, VidEncParam* param
     CodecChoice<VidEncoderOps> choice;
     if (const u32 error = ChooseCodec(VideoUnitFindEncoder(param->tCodec.u32CodecId), *param, errors, &choice))
         return error;
-    if (param->tCodec.l32Width != param->tPicture.l32Width || param->tCodec.l32Height != param->tPicture.l32Height)
-        return kFrameErrors["ERR_VID_ENC_OPEN_PRE_WIDTH_HEIGHT"];
+    if (!HaveCodecSize(*param)) return kFrameErrors["ERR_VID_ENC_OPEN_PRE_WIDTH_HEIGHT"];
 
     const EncoderSettings settings = ReadEncoderSettings(*param, WantsNoiseFilter(*param));
     const InstanceErrors memoryErrors = {kFrameErrors["ERR_VID_ENC_OPEN_MEM_INIT"],
@@ -137,8 +146,7 @@ ORV_ENTRY u32 VideoUnitEncoderProcess(VideoUnitEncoder* handle, const VidEncInpu
 
 ORV_ENTRY u32 VideoUnitEncoderSetParam(VideoUnitEncoder* handle, VidEncParam* param) {
     if (!handle || !param) return kFrameErrors["ERR_VID_ENC_SET_PARAM_HANDLE"];
-    if (param->tCodec.l32Width != param->tPicture.l32Width || param->tCodec.l32Height != param->tPicture.l32Height)
-        return kFrameErrors["ERR_VID_ENC_SET_PARAM_PRE_WIDTH_HEIGHT"];
+    if (!HaveCodecSize(*param)) return kFrameErrors["ERR_VID_ENC_SET_PARAM_PRE_WIDTH_HEIGHT"];
     if (!IsPictureSize(param->tCodec.l32Width, param->tCodec.l32Height) ||
         param->tCodec.l32Width > handle->openedWidth || param->tCodec.l32Height > handle->openedHeight)
         return kFrameErrors["ERR_VID_ENC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT"];
