@@ -7,7 +7,7 @@
  * Clear every record (memset or = {0}) before filling it: a zero field means "not used".
  * Records are read during the call alone. What stays in use until Close, or until SetParam has accepted something else:
  * the pixels, alpha bytes, text layouts and items of overlays, the result byte of motion detection, and the extension
- * items of a decoder. */
+ * items of a decoder. Between two calls a host may redraw the pixels of an overlay, as those of a clock. */
 #ifndef ORVCODEC_ORVCODEC_H
 #define ORVCODEC_ORVCODEC_H
 
@@ -59,7 +59,7 @@ enum {
     VID_IMAGE_FRM_I = 3  /* the fields' lines in turn */
 };
 
-/* Picture types that Process reports */
+/* Picture types that Process reports; the JPEG encoder leaves 0 */
 enum { VID_PICTURE_I = 1, VID_PICTURE_P = 2, VID_PICTURE_SKIPPED = 3, VID_PICTURE_NONE = 4, VID_PICTURE_B = 5 };
 enum { VID_PICTURE_MPEG2_B = 3 }; /* the MPEG-2 decoder reports the stream's own type */
 
@@ -138,8 +138,8 @@ typedef struct VidStructHintItem {
 typedef struct VidDecThreadItem {
     uint32_t u32Type;
     int32_t l32On;
-    int32_t l32Count; /* 2 to 7; Open writes 7 into an item that asks for more, and so does a SetParam that brings
-                       * another codec or larger pictures */
+    int32_t l32Count; /* 2 to 7; H.264 and SVAC2 have 2 without this item. Open writes 7 into an item that asks for
+                       * more, and so does a SetParam that brings another codec or larger pictures */
 } VidDecThreadItem;
 
 typedef struct VidIntraRefreshItem {
@@ -212,9 +212,10 @@ typedef struct VidPictureDesc {
 } VidPictureDesc;
 
 /* A picture or text laid over the pictures, whose width must be a multiple of 8 and height one of 4. It is made for
- * pictures of the reference size and scaled with them; a text only to a half or a quarter. On VID_YUV_422 texts are
- * not scaled, and VID_YUV_YUYV takes none. Top and left are even and count pixels of the real picture. So do the cuts,
- * but those of texts and of packed layouts count the logo's own. */
+ * pictures of the reference size and scaled with them; a text only to a half or a quarter (for other sizes it is given
+ * with the stream's own size). On VID_YUV_422 texts are not scaled, and VID_YUV_YUYV takes none. Top and left are even
+ * and count pixels of the real picture. So do the cuts, but those of texts and of packed layouts count the logo's own.
+ */
 typedef struct VidLogoPart {
     const uint8_t* pu8Logo; /* pixels in the layout of the pictures */
     uint32_t u32Reserved1;
@@ -233,7 +234,8 @@ typedef struct VidLogoPart {
     uint32_t u32Reserved2;
     int32_t l32RefWidth;
     int32_t l32RefHeight;
-    int32_t l32TextMode;          /* 1: the logo is text, drawn light or dark to stand out */
+    int32_t l32TextMode;          /* 1: the alpha bytes are a text, drawn light or dark to stand out; of the pixels
+                                   * only the chroma counts, 128 for grey */
     int32_t l32LineHeight;        /* text: logo rows a line */
     int32_t l32CharNum;           /* text: at most 1000 */
     const uint8_t* pu8TextLayout; /* text: for each line one byte a character, its width, and a 0 */
@@ -378,7 +380,8 @@ enum { VID_PREPROC_DIRECT = 1, VID_PREPROC_NOISE = 2, VID_PREPROC_DEINTERLACE = 
  * Open decides that for good. Unless the record is direct or names the deinterlacer, pictures of 352, 704 or 720 by 480
  * or 576 are deinterlaced when the frame rate is below a capture rate of 25 or 30. */
 typedef struct VidEncPreProcParam {
-    int32_t l32Type;  /* direct: the picture goes to the codec as it is; leave the words 0 */
+    int32_t l32Type;  /* direct: the picture goes to the codec as it is, of its size and without overlays; leave the
+                       * words 0 */
     int32_t l32WordA; /* deinterlace: 1 on */
     int32_t l32WordB; /* noise: 1 on; deinterlace: mode 0 to 3 */
     int32_t l32WordC; /* deinterlace: VidImageType */
@@ -398,7 +401,8 @@ typedef struct VidEncParam {
 } VidEncParam;
 
 typedef struct VidEncInput {
-    uint8_t* pu8Picture; /* planes contiguous; may be filtered in place */
+    uint8_t* pu8Picture; /* planes contiguous. Filters and overlays write into it, unless it is scaled or converted: of
+                          * several streams from one picture, code these first */
     int32_t l32ForceKey; /* not 0: code a key picture */
     int32_t l32CodecWord;
 } VidEncInput;
@@ -604,7 +608,7 @@ typedef struct VidDecInput {
     int32_t l32Length;        /* the H.263 decoder writes back how much it used; behind the last picture a byte may be
                                * left. An input that is empty or too long is answered ahead of older pictures */
     int32_t l32NoPostProc;    /* not 0: return right after the codec */
-    uint32_t u32UserValue;    /* comes back with the picture */
+    uint32_t u32UserValue;    /* comes back with the picture, but not with an error */
     uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back, until VID_NO_PICTURE */
     uint8_t u8MbInfo;         /* 1: fill in ptMbInfo of the output (direct mode, H.264) */
     uint8_t au8Reserved[2];
