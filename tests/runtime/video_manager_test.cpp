@@ -111,8 +111,8 @@ TEST(MemoryPlan, CountsTakesAndReleasesTheSameBlocks) {
     u8* bytes = nullptr;
     u32* words = nullptr;
     const auto list = [&](MemoryPlan& plan) {
-        plan.Block(bytes, 100);
-        plan.Block(words, 50, 64);
+        plan.Block(&bytes, 100);
+        plan.Block(&words, 50, 64);
     };
     MemoryPlan counting = MemoryPlan::Counting();
     list(counting);

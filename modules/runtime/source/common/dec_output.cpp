@@ -51,9 +51,8 @@ bool DecOutputNeedsBuffers(const VidDecParam& param, s64 width, s64 height) {
 }
 
 void DecOutputPlan(MemoryPlan& plan, DecOutputStage* stage, s64 width, s64 height) {
-    u8* none = nullptr;
-    plan.Block(stage ? stage->pu8DiLineBuf : none, DecDeinterlaceWorkBytes(width));
-    plan.Block(stage ? stage->pu8DiPrevFieldBuf : none, DecDeinterlaceHistoryBytes(width, height));
+    plan.Block(stage ? &stage->pu8DiLineBuf : nullptr, DecDeinterlaceWorkBytes(width));
+    plan.Block(stage ? &stage->pu8DiPrevFieldBuf : nullptr, DecDeinterlaceHistoryBytes(width, height));
 }
 
 bool DecOutputOpen(DecOutputStage& stage, const VidDecParam& param) {

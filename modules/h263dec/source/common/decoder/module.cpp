@@ -22,9 +22,9 @@ PictureSize OpenSizeOf(const VidDecParam& param) {
 // The blocks beside the instance record. Returns the error of the first that could not be had.
 u32 PlanBuffers(MemoryPlan& plan, H263DecHandle& decoder) {
     const auto [width, height] = decoder.openSize;
-    plan.Block(decoder.frameBlocks[0], H263DecFrame::Bytes(width, height));
-    plan.Block(decoder.frameBlocks[1], H263DecFrame::Bytes(width, height));
-    plan.Block(decoder.mbInfo, mpeg::MacroblocksOf(width) * mpeg::MacroblocksOf(height));
+    plan.Block(&decoder.frameBlocks[0], H263DecFrame::Bytes(width, height));
+    plan.Block(&decoder.frameBlocks[1], H263DecFrame::Bytes(width, height));
+    plan.Block(&decoder.mbInfo, mpeg::MacroblocksOf(width) * mpeg::MacroblocksOf(height));
     if (!decoder.frameBlocks[0]) return kErrors["ERR_VID_H263DEC_MALLOC_CUR_FRAME"];
     if (!decoder.frameBlocks[1]) return kErrors["ERR_VID_H263DEC_MALLOC_REF_FRAME"];
     return plan.Failed() ? kErrors["ERR_VID_H263DEC_MALLOC_CTX_INFO"] : 0;
@@ -33,7 +33,7 @@ u32 PlanBuffers(MemoryPlan& plan, H263DecHandle& decoder) {
 void Release(H263DecHandle* decoder) {
     MemoryPlan plan = MemoryPlan::Releasing(decoder->manager);
     PlanBuffers(plan, *decoder);
-    plan.Block(decoder, 1);
+    plan.Block(&decoder, 1);
 }
 
 s64 PromisedBytes(PictureSize size) {
@@ -44,11 +44,11 @@ s64 PromisedBytes(PictureSize size) {
 
 u32 H263DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_H263DEC_GETMEMSIZE_INPUT_POINT"];
-    H263DecHandle sized = {}, *none = nullptr;
+    H263DecHandle sized = {};
     sized.openSize = OpenSizeOf(*param);
     if (!mpeg::IsCountableSize(sized.openSize.width, sized.openSize.height)) return kBadSize;
     MemoryPlan plan = MemoryPlan::Counting();
-    plan.Block(none, 1);
+    plan.Block<H263DecHandle>(nullptr, 1);
     PlanBuffers(plan, sized);
     *bytes = static_cast<s32>(std::max(PromisedBytes(sized.openSize), plan.Bytes()));
     return 0;
@@ -60,7 +60,7 @@ u32 H263DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     if (!mpeg::IsOpenSize(size.width, size.height)) return kBadSize;
     H263DecHandle* decoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    plan.Block(decoder, 1);
+    plan.Block(&decoder, 1);
     if (!decoder) return kErrors["ERR_VID_H263DEC_MALLOC_DEC_HANDLE"];
     *decoder = {};
     decoder->manager = manager;

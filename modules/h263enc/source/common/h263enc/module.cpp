@@ -29,10 +29,10 @@ u32 SourceFormat(const Geometry& geometry) {
 // Answers the code of the first block that could not be had.
 u32 PlanBuffers(MemoryPlan& plan, H263EncHandle& encoder) {
     const Geometry& geometry = encoder.geometry;
-    plan.Block(encoder.frames.block, geometry.TwoFramesBytes());
-    plan.Block(encoder.vectors.columns, geometry.MbColumns() + 1);
+    plan.Block(&encoder.frames.block, geometry.TwoFramesBytes());
+    plan.Block(&encoder.vectors.columns, geometry.MbColumns() + 1);
     if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_REF_REC"];
-    plan.Block(encoder.rtpInfo, geometry.Macroblocks());
+    plan.Block(&encoder.rtpInfo, geometry.Macroblocks());
     return plan.Failed() ? kErrors["ERR_VID_H263ENC_OPEN_SLOW_MEM_RTP_INFO"] : 0;
 }
 
@@ -79,7 +79,7 @@ u32 H263EncoderClose(void* handle) {
     auto* encoder = static_cast<H263EncHandle*>(handle);
     MemoryPlan plan = MemoryPlan::Releasing(encoder->manager);
     PlanBuffers(plan, *encoder);
-    plan.Block(encoder, 1);
+    plan.Block(&encoder, 1);
     return 0;
 }
 
@@ -92,7 +92,7 @@ u32 H263EncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
 
     H263EncHandle* encoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    plan.Block(encoder, 1);
+    plan.Block(&encoder, 1);
     if (plan.Failed()) return kErrors["ERR_VID_H263ENC_OPEN_FAST_MEM_ENCODER"];
     encoder->manager = manager;
     encoder->geometry = {codec.l32Width, codec.l32Height};
@@ -214,13 +214,13 @@ u32 H263EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_H263ENC_GETMEMSIZE_INPUT_POINT"];
     constexpr s32 kPromisedRecordBytes = 5688;
     *bytes = kPromisedRecordBytes;
-    H263EncHandle sized = {}, *none = nullptr;
+    H263EncHandle sized = {};
     sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
     const Geometry& geometry = sized.geometry;
     if (!IsCodable(geometry)) return 0;  // Open tells why
     *bytes += geometry.TwoFramesBytes() + 4 * geometry.MbRows() + 8 * geometry.Macroblocks();
     MemoryPlan plan = MemoryPlan::Counting();
-    plan.Block(none, 1);
+    plan.Block<H263EncHandle>(nullptr, 1);
     PlanBuffers(plan, sized);
     *bytes = std::max(*bytes, static_cast<s32>(plan.Bytes()));
     return 0;

@@ -51,16 +51,13 @@ class Memory {
                 : use == kTake ? MemoryPlan::Taking(manager)
                                : MemoryPlan::Releasing(manager)) {}
 
-    void Instance(const H264DecConfig& config, H264DecMTDecoder*& instance) {
+    void Instance(const H264DecConfig& config, H264DecMTDecoder** instance) {
         H264DecMTDecoder* const decoder = Record(instance);
-        u8* none = nullptr;
-        plan_.Block(decoder ? decoder->pu8Records : none, config.l32BufferBytes);
+        plan_.Block(decoder ? &decoder->pu8Records : nullptr, config.l32BufferBytes);
         NameFailure(kErrors["ERR_VID_H264DEC_SLOWMEM_PERSIST_MT_BSBUF"]);
         const s32 subDecoders = config.u8Threaded ? config.l32Threads + 1 : 1;
-        for (s32 i = 0; i < subDecoders; ++i) {
-            H264DecSubDecoder* noSub = nullptr;
-            SubDecoder(config, decoder ? decoder->aptSub[i] : noSub);
-        }
+        for (s32 i = 0; i < subDecoders; ++i)
+            SubDecoder(config, decoder ? &decoder->aptSub[i] : nullptr);
         if (config.l32DeinterlaceWidth == 0) return;
         DecOutputPlan(plan_, decoder ? &decoder->tOutput : nullptr, config.l32DeinterlaceWidth,
                       config.l32DeinterlaceHeight);
@@ -72,13 +69,12 @@ class Memory {
     u32 Error() const { return error_; }  // names the first block that could not be had
 
  private:
-    void SubDecoder(const H264DecConfig& config, H264DecSubDecoder*& slot) {
+    void SubDecoder(const H264DecConfig& config, H264DecSubDecoder** slot) {
         H264DecSubDecoder* const sub = Record(slot);
         NameFailure(kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_PTDECODER"]);
         H264DecPlanSliceContext(plan_, sub ? &sub->tContext : nullptr, config.l32CodedWidth / 16);
         NameFailure(kErrors["ERR_VID_H264DEC_FASTMEM_SCRATCH"]);
-        u8* none = nullptr;
-        if (config.u8Threaded) plan_.Block(sub ? sub->pu8Buffer : none, config.l32BufferBytes);
+        if (config.u8Threaded) plan_.Block(sub ? &sub->pu8Buffer : nullptr, config.l32BufferBytes);
         NameFailure(kErrors["ERR_VID_H264DEC_SLOW_MEM_PU8Y"]);
     }
 
@@ -87,11 +83,11 @@ class Memory {
     }
 
     template <class T>
-    T* Record(T*& record) {
-        T* const old = record;
+    T* Record(T** record) {
+        T* const old = record ? *record : nullptr;
         plan_.Block(record, 1, 64);
         // Another codec may have used the memory before.
-        return use_ == kTake && record ? std::construct_at(record) : old;
+        return use_ == kTake && record && *record ? std::construct_at(*record) : old;
     }
 
     Use use_;
@@ -120,7 +116,7 @@ u32 H264DecoderClose(void* handle) {
     decoder->tRing.Close();
     H264DecFreeDPB(decoder->tDpb);
     const H264DecConfig config = decoder->tConfig;
-    Memory(Memory::kRelease, decoder->ptManager).Instance(config, decoder);
+    Memory(Memory::kRelease, decoder->ptManager).Instance(config, &decoder);
     return 0;
 }
 
@@ -135,7 +131,7 @@ u32 H264DecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     const H264DecConfig config = MakeConfig(*param);
     H264DecMTDecoder* decoder = nullptr;
     Memory memory(Memory::kTake, manager);
-    memory.Instance(config, decoder);
+    memory.Instance(config, &decoder);
     if (!decoder) return kErrors["ERR_VID_H264DEC_FASTMEM_PERSIST_MTDECODER"];
     decoder->ptManager = manager;
     decoder->tConfig = config;
@@ -193,8 +189,7 @@ s64 PromisedMemSize(const VidDecParam& param) {
 u32 H264DecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_H264DEC_GETMEMSIZE_INPUT_POINT"];
     Memory memory(Memory::kCount, nullptr);
-    H264DecMTDecoder* none = nullptr;
-    memory.Instance(MakeConfig(*param), none);
+    memory.Instance(MakeConfig(*param), nullptr);
     const s64 size = std::max(PromisedMemSize(*param), memory.Bytes());
     *bytes = static_cast<s32>(std::min<s64>(size, std::numeric_limits<s32>::max()));
     return 0;

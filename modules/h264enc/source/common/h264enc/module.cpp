@@ -21,19 +21,18 @@ constexpr s32 kNoFixedQp = -1;
 // Behind the handle: first the records, then the buffers, each with an error code of their own.
 void PlanRecords(MemoryPlan& plan, H264EncHandle& encoder) {
     for (s32 band = 0; band < encoder.layout.bands; ++band)
-        plan.Block(encoder.instances[band], 1, kRecordAlignment);
+        plan.Block(&encoder.instances[band], 1, kRecordAlignment);
 }
 
 void PlanBuffers(MemoryPlan& plan, H264EncHandle& encoder) {
     const Layout& layout = encoder.layout;
-    plan.Block(encoder.mbInfo, layout.Macroblocks(), kRecordAlignment);
-    plan.Block(encoder.pictureStore, 3 * layout.LumaBytes(), kRecordAlignment);  // two pictures of 4:2:0
-    plan.Block(encoder.rateControl.rows, layout.mbHeight);
+    plan.Block(&encoder.mbInfo, layout.Macroblocks(), kRecordAlignment);
+    plan.Block(&encoder.pictureStore, 3 * layout.LumaBytes(), kRecordAlignment);  // two pictures of 4:2:0
+    plan.Block(&encoder.rateControl.rows, layout.mbHeight);
     for (s32 band = 0; band < layout.bands; ++band) {
         H264EncInstance* const inst = encoder.instances[band];
-        u8* unused = nullptr;
-        plan.Block(inst ? inst->writer.work : unused, layout.workBytes);
-        if (band > 0) plan.Block(inst ? inst->ownOutput : unused, layout.outputLimit);
+        plan.Block(inst ? &inst->writer.work : nullptr, layout.workBytes);
+        if (band > 0) plan.Block(inst ? &inst->ownOutput : nullptr, layout.outputLimit);
     }
 }
 
@@ -66,7 +65,7 @@ u32 H264EncoderClose(void* handle) {
     MemoryPlan plan = MemoryPlan::Releasing(encoder->memory);
     PlanBuffers(plan, *encoder);
     PlanRecords(plan, *encoder);
-    plan.Block(encoder, 1, kRecordAlignment);
+    plan.Block(&encoder, 1, kRecordAlignment);
     return 0;
 }
 
@@ -136,7 +135,7 @@ u32 H264EncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
     H264EncGlobalInit();
 
     H264EncHandle* encoder = nullptr;
-    MemoryPlan::Taking(manager).Block(encoder, 1, kRecordAlignment);
+    MemoryPlan::Taking(manager).Block(&encoder, 1, kRecordAlignment);
     if (!encoder) return kErrors["ERR_VID_H264ENC_FAST_MEM"];
     new (encoder) H264EncHandle;
     encoder->memory = manager;
@@ -207,8 +206,7 @@ u32 H264EncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     H264EncHandle empty;
     if (const u32 error = ReadLayout(param->tCodec, empty.layout)) return error;
     MemoryPlan plan = MemoryPlan::Counting();
-    H264EncHandle* none = nullptr;
-    plan.Block(none, 1, kRecordAlignment);
+    plan.Block<H264EncHandle>(nullptr, 1, kRecordAlignment);
     PlanRecords(plan, empty);
     PlanBuffers(plan, empty);
     const s64 need = std::max(plan.Bytes(), PromisedMemSize(param->tCodec, empty.layout));

@@ -41,58 +41,51 @@ s64 MostBytes(const H265EncConfig& config, s64 ctus) {
     return std::min<s64>(config.maxPictureBytes, ctus * CtuSamples(config) * kBytesPerLumaSample + kHeaderBytes);
 }
 
-void PlanTile(MemoryPlan& plan, const H265EncConfig& config, s32 index, H265EncBitStream& stream, u8*& output,
-              s64& outputCapacity) {
+void PlanTile(MemoryPlan& plan, const H265EncConfig& config, s32 index, H265EncContext* context) {
     const H265EncTile tile = InitTiles(config, index);
-    const s64 ctus = s64{tile.width} * tile.height;
-    outputCapacity = MostBytes(config, ctus);
+    const s64 ctus = s64{tile.width} * tile.height, outputBytes = MostBytes(config, ctus);
     const bool anyLength = config.sao || ctus > config.MaxTileSlices();  // of a slice
-    stream.unitCapacity =
-        anyLength ? outputCapacity : std::min(outputCapacity, config.maxSliceBytes + MostBytes(config, 1));
-    plan.Block(stream.unit, stream.unitCapacity, kLine);
-    if (index > 0) plan.Block(output, outputCapacity, kLine);
+    const s64 unitBytes = anyLength ? outputBytes : std::min(outputBytes, config.maxSliceBytes + MostBytes(config, 1));
+    plan.Block(context ? &context->stream.unit : nullptr, unitBytes, kLine);
+    if (index > 0) plan.Block(context ? &context->output : nullptr, outputBytes, kLine);
+    if (!context) return;
+    context->stream.unitCapacity = unitBytes;
+    context->outputCapacity = outputBytes;
 }
 
-void PlanTiles(MemoryPlan& plan, const H265EncConfig& config, H265EncContext* contexts) {
-    for (s32 i = 0; i < config.TileCount(); ++i) {
-        H265EncBitStream stream = {};
-        u8* output = nullptr;
-        s64 capacity = 0;
-        if (contexts)
-            PlanTile(plan, config, i, contexts[i].stream, contexts[i].output, contexts[i].outputCapacity);
-        else
-            PlanTile(plan, config, i, stream, output, capacity);
-    }
+void PlanTiles(MemoryPlan& plan, const H265EncHandle& encoder) {
+    for (s32 i = 0; i < encoder.config.TileCount(); ++i)
+        PlanTile(plan, encoder.config, i, encoder.contexts ? &encoder.contexts[i] : nullptr);
 }
 
 void PlanPaddedInput(MemoryPlan& plan, H265EncHandle& encoder) {
-    plan.Block(encoder.paddedInput, s64{encoder.config.codedWidth} * encoder.config.codedHeight * 3 / 2, kLine);
+    plan.Block(&encoder.paddedInput, s64{encoder.config.codedWidth} * encoder.config.codedHeight * 3 / 2, kLine);
 }
 
 void PlanPictures(MemoryPlan& plan, H265EncHandle& encoder) {
     const H265EncConfig& config = encoder.config;
     const s64 plane = PlaneSamples(config);
-    plan.Block(encoder.reconstruction.memory, plane * 3 / 2, kLine);
-    plan.Block(encoder.reference.memory, plane * 3 / 2, kLine);
-    if (config.sao) plan.Block(encoder.deblocked.memory, plane * 3 / 2, kLine);
-    plan.Block(encoder.halfPel.intermediate, plane, kLine);
-    plan.Block(encoder.halfPel.horizontal, plane, kLine);
-    plan.Block(encoder.halfPel.vertical, plane, kLine);
-    plan.Block(encoder.halfPel.diagonal, plane, kLine);
+    plan.Block(&encoder.reconstruction.memory, plane * 3 / 2, kLine);
+    plan.Block(&encoder.reference.memory, plane * 3 / 2, kLine);
+    if (config.sao) plan.Block(&encoder.deblocked.memory, plane * 3 / 2, kLine);
+    plan.Block(&encoder.halfPel.intermediate, plane, kLine);
+    plan.Block(&encoder.halfPel.horizontal, plane, kLine);
+    plan.Block(&encoder.halfPel.vertical, plane, kLine);
+    plan.Block(&encoder.halfPel.diagonal, plane, kLine);
     if (config.Padded()) PlanPaddedInput(plan, encoder);
 }
 
 void PlanRecords(MemoryPlan& plan, H265EncHandle& encoder) {
     const H265EncConfig& config = encoder.config;
     const s64 ctus = config.CtuCount(), waiting = config.sao ? ctus : config.TileCount();
-    plan.Block(encoder.contexts, config.TileCount(), kLine);
-    plan.Block(encoder.ctus, ctus);
-    plan.Block(encoder.cus, ctus * CusPerCtu(config));
-    plan.Block(encoder.partitions, ctus * CtuSamples(config) / 16, kLine);
-    plan.Block(encoder.nodes, waiting * CtuSamples(config) / 16, kLine);
-    plan.Block(encoder.levels, waiting * CtuSamples(config) * 3 / 2, kLine);
-    if (config.sao) plan.Block(encoder.sao, ctus);
-    plan.Block(encoder.rateControl.rows, config.ctuRows);
+    plan.Block(&encoder.contexts, config.TileCount(), kLine);
+    plan.Block(&encoder.ctus, ctus);
+    plan.Block(&encoder.cus, ctus * CusPerCtu(config));
+    plan.Block(&encoder.partitions, ctus * CtuSamples(config) / 16, kLine);
+    plan.Block(&encoder.nodes, waiting * CtuSamples(config) / 16, kLine);
+    plan.Block(&encoder.levels, waiting * CtuSamples(config) * 3 / 2, kLine);
+    if (config.sao) plan.Block(&encoder.sao, ctus);
+    plan.Block(&encoder.rateControl.rows, config.ctuRows);
 }
 
 void PlacePlanes(H265EncPicture& picture, const H265EncConfig& config) {
@@ -153,10 +146,10 @@ u32 H265EncoderClose(void* handle) {
     encoder->workers.Close();
     OSCloseCritiSec(encoder->rateControl.lock);
     MemoryPlan plan = MemoryPlan::Releasing(encoder->manager);
-    PlanTiles(plan, encoder->config, encoder->contexts);
+    PlanTiles(plan, *encoder);
     PlanPictures(plan, *encoder);
     PlanRecords(plan, *encoder);
-    plan.Block(encoder, 1, kLine);
+    plan.Block(&encoder, 1, kLine);
     return 0;
 }
 
@@ -165,7 +158,7 @@ u32 Build(H265EncHandle& encoder, MemoryPlan& plan, const VidEncCodecPart& codec
     PlanRecords(plan, encoder);
     if (plan.Failed()) return kErrors["ERR_VID_H265ENC_SLOW_MEM"];
     PlanPictures(plan, encoder);
-    PlanTiles(plan, config, encoder.contexts);
+    PlanTiles(plan, encoder);
     if (plan.Failed()) return kErrors["ERR_VID_H265ENC_SLOW_MEM"];
 
     for (H265EncPicture* picture : {&encoder.reconstruction, &encoder.reference, &encoder.deblocked})
@@ -195,7 +188,7 @@ u32 H265EncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
 
     MemoryPlan plan = MemoryPlan::Taking(manager);
     H265EncHandle* encoder = nullptr;
-    plan.Block(encoder, 1, kLine);
+    plan.Block(&encoder, 1, kLine);
     if (plan.Failed()) return kErrors["ERR_VID_H265ENC_FAST_MEM"];
     new (encoder) H265EncHandle();
     encoder->manager = manager;
@@ -227,13 +220,12 @@ u32 H265EncoderAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 // A record without a valid geometry is answered with the handle alone: it is for Open to name what is wrong.
 s64 BytesFor(const VidEncCodecPart& codec) {
     H265EncHandle encoder = {};
-    H265EncHandle* none = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
-    plan.Block(none, 1, kLine);
+    plan.Block<H265EncHandle>(nullptr, 1, kLine);
     if (H265EncConfigure(encoder.config, codec) != 0) return plan.Bytes();
     PlanRecords(plan, encoder);
     PlanPictures(plan, encoder);
-    PlanTiles(plan, encoder.config, nullptr);
+    PlanTiles(plan, encoder);
     if (!encoder.config.Padded()) PlanPaddedInput(plan, encoder);
     return plan.Bytes();
 }

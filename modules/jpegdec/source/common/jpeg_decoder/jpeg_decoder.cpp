@@ -16,7 +16,7 @@ namespace {
 constexpr s32 kPromisedMemSize = 9462;
 static_assert(sizeof(void*) == 8 || sizeof(JpegDecHandle) + 16 <= kPromisedMemSize);
 
-void PlanMemory(MemoryPlan& plan, JpegDecHandle*& decoder) {
+void PlanMemory(MemoryPlan& plan, JpegDecHandle** decoder) {
     plan.Block(decoder, 1);
 }
 
@@ -69,7 +69,7 @@ u32 JpegDecOpen(void** handle, const VidDecParam* param, VideoManager* manager) 
     if (const u32 error = JpegDecCheckParam(param)) return error;
     JpegDecHandle* decoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    PlanMemory(plan, decoder);
+    PlanMemory(plan, &decoder);
     if (plan.Failed()) return kErrors["ERR_VID_JPEGDEC_MALLOC_DEC_HANDLE"];
     *decoder = {};
     decoder->ptMem = manager;
@@ -102,7 +102,7 @@ u32 JpegDecClose(void* handle) {
     if (!handle) return kErrors["ERR_VID_JPEGDEC_CLOSE_INPUT_POINT"];
     auto* decoder = static_cast<JpegDecHandle*>(handle);
     MemoryPlan plan = MemoryPlan::Releasing(decoder->ptMem);
-    PlanMemory(plan, decoder);
+    PlanMemory(plan, &decoder);
     return 0;
 }
 
@@ -136,9 +136,8 @@ u32 JpegDecAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 
 u32 JpegDecGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_JPEGDEC_GETMEMSIZE_INPUT_POINT"];
-    JpegDecHandle* none = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
-    PlanMemory(plan, none);
+    PlanMemory(plan, nullptr);
     *bytes = std::max(kPromisedMemSize, static_cast<s32>(plan.Bytes()));
     return 0;
 }

@@ -14,7 +14,7 @@ namespace {
 constexpr s32 kPromisedMemSize = 6324;
 static_assert(sizeof(void*) == 8 || sizeof(JpegEncHandle) + 16 <= kPromisedMemSize);
 
-void PlanMemory(MemoryPlan& plan, JpegEncHandle*& encoder) {
+void PlanMemory(MemoryPlan& plan, JpegEncHandle** encoder) {
     plan.Block(encoder, 1);
 }
 
@@ -39,7 +39,7 @@ u32 JpegEncOpen(void** handle, const VidEncParam* param, VideoManager* manager) 
     if (const u32 error = JpegEncCheckParam(param)) return error;
     JpegEncHandle* encoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    PlanMemory(plan, encoder);
+    PlanMemory(plan, &encoder);
     if (plan.Failed()) return kErrors["ERR_VID_JPEGENC_MALLOC_ENC_HANDLE"];
     encoder->ptMem = manager;
     JpegEncGlobalInit();
@@ -63,7 +63,7 @@ u32 JpegEncClose(void* handle) {
     if (!handle) return kErrors["ERR_VID_JPEGENC_CLOSE_INPUT_POINT"];
     auto* encoder = static_cast<JpegEncHandle*>(handle);
     MemoryPlan plan = MemoryPlan::Releasing(encoder->ptMem);
-    PlanMemory(plan, encoder);
+    PlanMemory(plan, &encoder);
     return 0;
 }
 
@@ -101,9 +101,8 @@ u32 JpegEncAnalyzeErrorCode(u32 code, s32 length, char* buffer) {
 
 u32 JpegEncGetMemSize(const VidEncParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_JPEGENC_GETMEMSIZE_INPUT_POINT"];
-    JpegEncHandle* none = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
-    PlanMemory(plan, none);
+    PlanMemory(plan, nullptr);
     *bytes = std::max(kPromisedMemSize, static_cast<s32>(plan.Bytes()));
     return 0;
 }

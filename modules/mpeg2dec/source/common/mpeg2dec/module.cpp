@@ -18,24 +18,22 @@ constexpr u32 kBadSize = kErrors["ERR_VID_MPEG2DEC_INI_WIDTH_HEIGHT"];
 constexpr s64 kPromisedFixedBytes = 7104;
 static_assert(sizeof(Mpeg2DecHandle) + 2 * 16 <= kPromisedFixedBytes);
 
-void PlanMemory(MemoryPlan& plan, Mpeg2DecHandle*& decoder, u8*& frameStore, s32 maxWidth, s32 maxHeight) {
+void PlanMemory(MemoryPlan& plan, Mpeg2DecHandle** decoder, u8** frameStore, s32 maxWidth, s32 maxHeight) {
     plan.Block(decoder, 1);
     plan.Block(frameStore, FrameStoreBytes(maxWidth, maxHeight));
 }
 
 void Release(VideoManager* manager, Mpeg2DecHandle* decoder, u8* frameStore) {
     MemoryPlan plan = MemoryPlan::Releasing(manager);
-    PlanMemory(plan, decoder, frameStore, 0, 0);
+    PlanMemory(plan, &decoder, &frameStore, 0, 0);
 }
 
 u32 Mpeg2DecGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_MPEG2DEC_GETMEMSIZE_INPUT_POINT"];
     const s32 width = param->tCodec.l32MaxWidth, height = param->tCodec.l32MaxHeight;
     if (!mpeg::IsCountableSize(width, height)) return kBadSize;
-    Mpeg2DecHandle* decoder = nullptr;
-    u8* frameStore = nullptr;
     MemoryPlan plan = MemoryPlan::Counting();
-    PlanMemory(plan, decoder, frameStore, width, height);
+    PlanMemory(plan, nullptr, nullptr, width, height);
     *bytes = static_cast<s32>(std::max(s64{width} * height * 9 / 2 + kPromisedFixedBytes, plan.Bytes()));
     return 0;
 }
@@ -47,7 +45,7 @@ u32 Mpeg2DecOpen(void** handle, const VidDecParam* param, VideoManager* manager)
     Mpeg2DecHandle* decoder = nullptr;
     u8* frameStore = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    PlanMemory(plan, decoder, frameStore, width, height);
+    PlanMemory(plan, &decoder, &frameStore, width, height);
     if (plan.Failed()) {
         Release(manager, decoder, frameStore);
         return decoder ? kErrors["ERR_VID_MPEG2DEC_MALLOC_REF_FRAME"] : kErrors["ERR_VID_MPEG2DEC_MALLOC_DEC_HANDLE"];

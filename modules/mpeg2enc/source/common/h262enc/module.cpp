@@ -67,8 +67,8 @@ u32 Mpeg2EncClose(void* handle) {
     if (!handle) return kNullPointer;
     auto* encoder = static_cast<Mpeg2EncHandle*>(handle);
     MemoryPlan plan = MemoryPlan::Releasing(encoder->manager);
-    plan.Block(encoder->frames.block, encoder->geometry.TwoFramesBytes());
-    plan.Block(encoder, 1);
+    plan.Block(&encoder->frames.block, encoder->geometry.TwoFramesBytes());
+    plan.Block(&encoder, 1);
     return 0;
 }
 
@@ -80,11 +80,11 @@ u32 Mpeg2EncCreate(void** handle, const Mpeg2EncOpenParam& param, VideoManager* 
 
     Mpeg2EncHandle* encoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    plan.Block(encoder, 1);
+    plan.Block(&encoder, 1);
     if (encoder) {
         encoder->manager = manager;
         encoder->geometry = geometry;
-        plan.Block(encoder->frames.block, geometry.TwoFramesBytes());
+        plan.Block(&encoder->frames.block, geometry.TwoFramesBytes());
     }
     if (plan.Failed()) {
         Mpeg2EncClose(encoder);

@@ -19,10 +19,10 @@ constexpr u32 kBadSize = kErrors["ERR_VID_MPEG4DEC_INI_WIDTH_HEIGHT"];
 u32 PlanBuffers(MemoryPlan& plan, MP4DecHandle& decoder) {
     const s32 width = decoder.l32OpenWidth, height = decoder.l32OpenHeight;
     const s64 columns = mpeg::MacroblocksOf(width);
-    plan.Block(decoder.apu8FrameBuf[0], MP4DecFrame::Bytes(width, height));
-    plan.Block(decoder.apu8FrameBuf[1], MP4DecFrame::Bytes(width, height));
-    plan.Block(decoder.ptMbInfoOrigin, columns * mpeg::MacroblocksOf(height));
-    plan.Block(decoder.intraPredictors, 2 * columns);
+    plan.Block(&decoder.apu8FrameBuf[0], MP4DecFrame::Bytes(width, height));
+    plan.Block(&decoder.apu8FrameBuf[1], MP4DecFrame::Bytes(width, height));
+    plan.Block(&decoder.ptMbInfoOrigin, columns * mpeg::MacroblocksOf(height));
+    plan.Block(&decoder.intraPredictors, 2 * columns);
     if (!decoder.apu8FrameBuf[0]) return kErrors["ERR_VID_MPEG4DEC_MALLOC_CUR_FRAME"];
     if (!decoder.apu8FrameBuf[1]) return kErrors["ERR_VID_MPEG4DEC_MALLOC_REF_FRAME"];
     return plan.Failed() ? kErrors["ERR_VID_MPEG4DEC_MALLOC_CTX_INFO"] : 0;
@@ -31,7 +31,7 @@ u32 PlanBuffers(MemoryPlan& plan, MP4DecHandle& decoder) {
 void Release(MP4DecHandle* decoder) {
     MemoryPlan plan = MemoryPlan::Releasing(decoder->ptManager);
     PlanBuffers(plan, *decoder);
-    plan.Block(decoder, 1);
+    plan.Block(&decoder, 1);
 }
 
 // The decoder never deinterlaces, but checks the item and counts memory for it as the other decoders do: when the item
@@ -59,12 +59,12 @@ s64 PromisedBytes(const VidDecCodecPart& codec) {
 
 u32 Mp4vDecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_MPEG4DEC_GETMEMSIZE_INPUT_POINT"];
-    MP4DecHandle sized = {}, *none = nullptr;
+    MP4DecHandle sized = {};
     sized.l32OpenWidth = param->tCodec.l32MaxWidth;
     sized.l32OpenHeight = param->tCodec.l32MaxHeight;
     if (!mpeg::IsCountableSize(sized.l32OpenWidth, sized.l32OpenHeight)) return kBadSize;
     MemoryPlan plan = MemoryPlan::Counting();
-    plan.Block(none, 1);
+    plan.Block<MP4DecHandle>(nullptr, 1);
     PlanBuffers(plan, sized);
     *bytes = static_cast<s32>(std::max(PromisedBytes(param->tCodec), plan.Bytes()));
     return 0;
@@ -83,7 +83,7 @@ u32 Mp4vDecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
     if (const u32 error = CheckOpenParam(param->tCodec)) return error;
     MP4DecHandle* decoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    plan.Block(decoder, 1);
+    plan.Block(&decoder, 1);
     if (!decoder) return kErrors["ERR_VID_MPEG4DEC_MALLOC_DEC_HANDLE"];
     *decoder = {};
     decoder->ptManager = manager;

@@ -14,8 +14,8 @@ namespace {
 
 void PlanBuffers(MemoryPlan& plan, Mp4EncHandle& encoder) {
     const Geometry& geometry = encoder.geometry;
-    plan.Block(encoder.columns, geometry.MbColumns() + 1);
-    plan.Block(encoder.frames.block, geometry.TwoFramesBytes());
+    plan.Block(&encoder.columns, geometry.MbColumns() + 1);
+    plan.Block(&encoder.frames.block, geometry.TwoFramesBytes());
 }
 
 u32 CheckRates(const VidEncCodecPart& codec) {
@@ -46,7 +46,7 @@ u32 Mp4vEncoderClose(void* handle) {
     auto* encoder = static_cast<Mp4EncHandle*>(handle);
     MemoryPlan plan = MemoryPlan::Releasing(encoder->manager);
     PlanBuffers(plan, *encoder);
-    plan.Block(encoder, 1);
+    plan.Block(&encoder, 1);
     return 0;
 }
 
@@ -60,7 +60,7 @@ u32 Mp4vEncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
 
     Mp4EncHandle* encoder = nullptr;
     MemoryPlan plan = MemoryPlan::Taking(manager);
-    plan.Block(encoder, 1);
+    plan.Block(&encoder, 1);
     if (plan.Failed()) return kErrors["ERR_VID_MPEG4ENC_MALLOC_ENC_HANDLE"];
     encoder->manager = manager;
     encoder->geometry = geometry;
@@ -171,13 +171,13 @@ u32 Mp4vEncoderGetMemSize(const VidEncParam* param, s32* bytes) {
     if (!param || !bytes) return kErrors["ERR_VID_MPEG4ENC_GETMEMSIZE_INPUT_POINT"];
     constexpr s32 kPromisedRecordBytes = 5162;
     *bytes = kPromisedRecordBytes;
-    Mp4EncHandle sized = {}, *none = nullptr;
+    Mp4EncHandle sized = {};
     sized.geometry = {param->tCodec.l32Width, param->tCodec.l32Height};
     const Geometry& geometry = sized.geometry;
     if (!geometry.IsWithin(kMaxSize, kMaxSize)) return 0;  // Open tells why
     *bytes += geometry.TwoFramesBytes() + geometry.CodedWidth();
     MemoryPlan plan = MemoryPlan::Counting();
-    plan.Block(none, 1);
+    plan.Block<Mp4EncHandle>(nullptr, 1);
     PlanBuffers(plan, sized);
     *bytes = std::max(*bytes, static_cast<s32>(plan.Bytes()));
     return 0;

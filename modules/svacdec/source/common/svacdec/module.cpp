@@ -34,12 +34,10 @@ SVACDecConfig MakeConfig(const VidDecParam& param) {
 
 // The arena blocks of an instance but for its own record, which is null while counting.
 void PlanParts(MemoryPlan& plan, const SVACDecConfig& config, SVACDecMTDecoder* decoder) {
-    u8* none = nullptr;
-    SVACDecSubDecoder* noSub = nullptr;
-    plan.Block(decoder ? decoder->pu8InputBuf : none, config.l32InputBufSize);
+    plan.Block(decoder ? &decoder->pu8InputBuf : nullptr, config.l32InputBufSize);
     for (s32 i = 0; i < config.l32SubDecoderNum; ++i) {
-        plan.Block(decoder ? decoder->ptSubDecoder[i] : noSub, 1, alignof(SVACDecSubDecoder));
-        if (config.l32MTEnabled) plan.Block(decoder ? decoder->pu8Bitstream[i] : none, config.l32InputBufSize);
+        plan.Block(decoder ? &decoder->ptSubDecoder[i] : nullptr, 1, alignof(SVACDecSubDecoder));
+        if (config.l32MTEnabled) plan.Block(decoder ? &decoder->pu8Bitstream[i] : nullptr, config.l32InputBufSize);
     }
     if (config.u8DiBuffers)
         DecOutputPlan(plan, decoder ? &decoder->tOutput : nullptr, config.l32CodedWidth, config.l32CodedHeight);
@@ -90,7 +88,7 @@ u32 SVACDecoderClose(void* handle) {
     SVACDecReleaseDpb(decoder->tDpb);
     MemoryPlan plan = MemoryPlan::Releasing(decoder->ptVideoManager);
     PlanParts(plan, decoder->tConfig, decoder);
-    plan.Block(decoder, 1);
+    plan.Block(&decoder, 1);
     return 0;
 }
 
@@ -104,7 +102,7 @@ u32 SVACDecoderOpen(void** handle, const VidDecParam* param, VideoManager* manag
 
     MemoryPlan plan = MemoryPlan::Taking(manager);
     SVACDecMTDecoder* decoder = nullptr;
-    plan.Block(decoder, 1);
+    plan.Block(&decoder, 1);
     if (!decoder) return kErrors["ERR_VID_SVACDEC_FASTMEM_PERSIST_MTDECODER"];
     std::construct_at(decoder);
     decoder->ptVideoManager = manager;
@@ -168,8 +166,7 @@ u32 SVACDecoderGetMemSize(const VidDecParam* param, s32* bytes) {
     if (!param || !bytes || !HasUsableSize(*param)) return kError;
     const SVACDecConfig config = MakeConfig(*param);
     MemoryPlan plan = MemoryPlan::Counting();
-    SVACDecMTDecoder* none = nullptr;
-    plan.Block(none, 1);
+    plan.Block<SVACDecMTDecoder>(nullptr, 1);
     PlanParts(plan, config, nullptr);
     const s64 size = std::max(PromisedMemSize(config, param->tCodec.l32MaxWidth), plan.Bytes());
     if (size > std::numeric_limits<s32>::max()) return kError;
