@@ -13,7 +13,7 @@ class VideoManager;
 
 constexpr s32 kScratchBytes = 0x18000;
 
-// Conventional contents of the guard zones; the memory itself is never filled.
+// Conventional contents of the guard zones; the memory itself is never filled. What a free is given is not looked at.
 enum VidMemFill : u32 { VID_MEM_FILL_ALLOC = 0xDC, VID_MEM_FILL_FREE = 0xDA, VID_MEM_FILL_SCRATCH = 0xDB };
 
 struct VideoManagerConfig {
