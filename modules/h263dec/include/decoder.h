@@ -1,4 +1,11 @@
 // An instance of the H.263 decoder, and the steps of a Process call. Steps that can fail return 0 or an error.
+// The way of a picture:
+//
+//     module.cpp          a call of the host
+//     picture_header.cpp  the header
+//     picture_layer.cpp   rows and macroblocks, which begin with macroblock_header.h; the host gets finished rows
+//     coefficients.cpp    the blocks of a macroblock
+//     reconstruction.cpp  its samples
 #pragma once
 
 #include "common/bits/bit_reader.h"

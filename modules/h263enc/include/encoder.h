@@ -1,4 +1,9 @@
-// The H.263 encoder's instance, and the steps that code a picture.
+// The H.263 encoder's instance, and the steps that code a picture. The way of a picture:
+//
+//     module.cpp         a call of the host; rate_control.cpp drops the picture or chooses its quantiser
+//     picture.cpp        the macroblocks: levels and reconstruction, in P pictures behind motion_search.cpp
+//     stream_writer.cpp  headers and syntax
+//     packets.cpp        where a host may cut the stream
 #pragma once
 
 #include "common/bits/bit_writer.h"

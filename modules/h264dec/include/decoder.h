@@ -1,4 +1,11 @@
-// A decoder instance.
+// A decoder instance. The way of a picture:
+//
+//     process.cpp          a call of the host; access_unit.cpp finds the pictures in its input
+//     hand_over.cpp        chooses the frame store and the references of the picture, hands it to a worker
+//     sub_decoder.cpp      there: the slices, each with its header and its reference lists
+//     macroblock_loop.cpp  parses macroblocks in batches, by macroblock_parser.h for both entropy codings
+//     recon_mb.cpp         predicts them with recon_intra.cpp or recon_inter.cpp, adds the residual, deblocks
+//     output_order.cpp     holds the picture until its turn; output.cpp writes it for the host
 #pragma once
 
 #include "h264dec/include/sei.h"

@@ -26,8 +26,8 @@ namespace orv::h264dec {
 
 struct H264DecSliceContext;
 
-// What the front end's ring of workers offers the macroblock loop. Lines count from 0 in the current picture: lines of
-// the field in field pictures.
+// What the front end's ring of workers offers the macroblock loop; both functions stand in sub_decoder.cpp. Lines count
+// from 0 in the current picture: lines of the field in field pictures.
 struct H264DecRowSync {
     // Returns when every picture in the slice's lists has its samples, borders and motion final down to `line`
     // (of a field reference: its own lines; of a frame: frame lines). Lines below the picture mean all of it.

@@ -1,4 +1,11 @@
-// An open encoder: its settings, its pictures and its bands.
+// An open encoder: its settings, its pictures and its bands. The way of a picture:
+//
+//     process.cpp           chooses the picture's kind, codes its fields in bands with a thread each, joins their bytes
+//     band_loop.cpp         there: rows, slices and macroblocks
+//     intra_macroblock.cpp  decides about a macroblock, in P pictures one of the three p_coder_*.cpp
+//     residual.cpp          its levels and its reconstruction
+//     cavlc_writer.cpp      its syntax, or cabac_writer.cpp
+//     band_deblocking.cpp   makes the reconstruction a reference
 #pragma once
 
 #include "h264enc/include/instance.h"

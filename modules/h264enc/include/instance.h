@@ -84,7 +84,7 @@ u32 EncodePSlice(H264EncInstance& inst);        // hexagon search, decisions by 
 u32 EncodePSlice_16x16(H264EncInstance& inst);  // diamond search on averaged half samples
 u32 EncodePSlice_8x8(H264EncInstance& inst);    // the same with partitions
 
-// What sets those four apart.
+// What sets those four apart. Each has its own decide above it, in intra_macroblock.cpp or a p_coder_*.cpp.
 struct BandCoder {
     void (*decide)(H264EncInstance& inst);  // leaves the type, modes or vectors, both predictions and the cost
     bool steered;  // follows rate control from row to row and the limit of macroblocks in a slice

@@ -1,4 +1,11 @@
-// An open H.265 decoder.
+// An open H.265 decoder. The way of a picture:
+//
+//     process.cpp         a call of the host
+//     hand_over.cpp       reads the first headers, chooses the picture's frame and references, hands it to a worker
+//     ctu_loop.cpp        there: slices and CTUs, and behind every row of them deblock.cpp and sao.cpp
+//     coding_tree.cpp     the coding units; prediction_unit.cpp and motion_compensation.cpp predict inter ones
+//     transform_tree.cpp  their blocks, with intra.cpp and residual.cpp
+//     output_order.cpp    holds the picture until its turn
 #pragma once
 
 #include "h265dec/include/context.h"

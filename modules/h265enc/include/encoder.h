@@ -1,4 +1,12 @@
 // An instance of the H.265 encoder, and the context in which one thread codes one tile of its pictures.
+// The way of a picture:
+//
+//     process.cpp          chooses the picture's type, codes its tiles with a thread each, joins their bytes
+//     tile_encoder.cpp     there: rows, slices and CTUs
+//     intra_decision.cpp   chooses the coding units of a CTU, in P pictures inter_decision.cpp
+//     transform_trees.cpp  their transform trees, levels and reconstruction
+//     cu_syntax.cpp        the syntax of the CTU
+//     deblocking.cpp       the filters, with sao.cpp; where that is on, the syntax comes last
 #pragma once
 
 #include <span>
@@ -112,6 +120,8 @@ struct H265EncContext {
 // begins the next.
 using H265EncTileStep = void (*)(H265EncContext& context);
 
+// The decisions of intra_decision.cpp and inter_decision.cpp, and the steps of tile_encoder.cpp, that a configuration
+// uses.
 struct H265EncCUFuncTable {
     void (*PredictInterCUFunc)(H265EncContext& context);
     void (*PredictIntraCUFunc)(H265EncContext& context);

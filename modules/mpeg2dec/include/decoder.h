@@ -1,4 +1,11 @@
-// An instance of the MPEG-2 decoder, and the steps of a Process call.
+// An instance of the MPEG-2 decoder, and the steps of a Process call. The way of a picture:
+//
+//     module.cpp          a call of the host
+//     headers.cpp         the headers up to the first slice
+//     picture.cpp         chooses the frame and the references of the picture, gives finished lines to the host
+//     slice.cpp           the macroblocks of a slice
+//     blocks.cpp          their coefficients
+//     reconstruction.cpp  their samples
 #pragma once
 
 #include <array>

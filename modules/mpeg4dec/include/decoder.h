@@ -1,4 +1,11 @@
 // An instance of the MPEG-4 Part 2 decoder, and the steps of a Process call. Steps that can fail return 0 or an error.
+// The way of a picture:
+//
+//     module.cpp           a call of the host
+//     stream_headers.cpp   the headers, up to vop_header.cpp
+//     macroblock_loop.cpp  video packets and macroblocks, which begin with macroblock_header.h
+//     intra_blocks.cpp     the samples of a macroblock, or motion_compensation.cpp
+//     output.cpp           finished rows, filtered for the host
 #pragma once
 
 #include "common/bits/bit_reader.h"

@@ -1,4 +1,9 @@
-// The MPEG-4 encoder's instance, and the steps that code a picture.
+// The MPEG-4 encoder's instance, and the steps that code a picture. The way of a picture:
+//
+//     module.cpp             a call of the host; rate_control.cpp drops the picture or chooses its quantiser
+//     headers.cpp            the headers
+//     picture.cpp            the macroblocks: levels and reconstruction, in P pictures behind motion_search.cpp
+//     macroblock_writer.cpp  their syntax
 #pragma once
 
 #include "common/bits/bit_writer.h"
