@@ -1,5 +1,11 @@
 // The decoder instance. The calling thread reads the headers and keeps the frames; pictures are decoded in a context,
-// by its worker or at once.
+// by its worker or at once. The way of a picture:
+//
+//     process.cpp       a call of the host; access_unit.cpp reads the headers in its input
+//     hand_over.cpp     chooses the frame and the references of the picture, hands it to a worker
+//     picture_loop.cpp  there: tiles and superblocks, and behind every row deblocking.cpp, sao.cpp and alf.cpp
+//     partition.cpp     divides a superblock into blocks
+//     block.cpp         a block: its modes (mode_info.cpp), its prediction, and its residual (tokens.cpp, residual.cpp)
 //
 // Every access unit that holds a picture or a fault has one outcome, unless the host did not want the picture. Outcomes
 // wait in a queue and reach the host in decoding order, one with each call, so workers delay them and change nothing

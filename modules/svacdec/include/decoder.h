@@ -1,4 +1,11 @@
-// A decoder instance.
+// A decoder instance. The way of a picture:
+//
+//     process.cpp      a call of the host; access_unit.cpp finds the pictures in its input
+//     hand_over.cpp    chooses the frame store and the references of the picture, hands it to a worker
+//     sub_decoder.cpp  there: the slices and their headers
+//     slice_loop.cpp   parses macroblocks in batches, by macroblock_layer.cpp
+//     recon_mb.cpp     predicts them with recon_intra.cpp or recon_inter.cpp, adds the residual, deblocks
+//     answers.cpp      holds the picture until its turn
 //
 // Each call answers with one picture or one error. A picture that fails stays a reference, its holes filled, but the
 // host is told its error in place of it.
