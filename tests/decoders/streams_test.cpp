@@ -118,6 +118,20 @@ TEST_P(Decoders, LoseNothingWhereStreamsAreJoined) {
     }
 }
 
+TEST_P(Decoders, PassOverWhatCamerasAppendToAPicture) {
+    const StreamFormat& format = GetParam().Format();
+    std::vector<Bytes> units = CutStream(format, ReadFile(OwnStreamFiles(GetParam().folder).at(0)));
+    DecoderHost plain(format, kMaxWidth, kMaxHeight), host(format, kMaxWidth, kMaxHeight);
+    plain.Decode(units);
+    plain.Flush();
+    for (Bytes& unit : units)
+        unit.resize(unit.size() + 200, 0xA5);
+    host.Decode(units);
+    host.Flush();
+    EXPECT_EQ(std::vector<std::string>(), host.errors);
+    EXPECT_TRUE(plain.pictures == host.pictures);
+}
+
 TEST_P(Decoders, WriteNoMoreThanSetParamAllows) {
     const std::vector<Bytes> units = CutStream(GetParam().Format(), ReadFile(OwnStreamFiles(GetParam().folder).at(0)));
     for (const s32 workers : GetParam().WorkerCounts()) {

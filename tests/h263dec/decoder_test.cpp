@@ -85,7 +85,6 @@ TEST(H263Decoder, FailedPicturesLeaveTheReferenceAsItWas) {
     const std::string oneBlock = changed + "0 1 1011 1 1";
     const std::pair<std::string, const char*> cases[] = {
         {changed, "BITSTREAM"},
-        {Header() + Flat(9, 4) + Repeat("10101010", 66), "BITSTREAM"},  // as much data is left over
         {Header({{"size", Size(16, 32)}}) + Flat(9, 1), "BITSTREAM"},
         {changed + kPHeader + more, "GOB_HEADER_GOB_NUM_OUT_RANGE"},
         {changed + Bits(1, 17) + Bits(3, 5) + more, "GOB_HEADER_GOB_NUM_OUT_RANGE"},

@@ -110,7 +110,6 @@ TEST(Mpeg4Decoder, FailedVopsLeaveTheReferenceAsItWas) {
         {IVop(0) + Repeat(kFlat, 6), "BITSTREAM"},
         {PVop(0) + Repeat(kNotCoded, 6), "BITSTREAM"},
         {changed, "BITSTREAM"},
-        {IVop() + Repeat(kSteps, 6) + Repeat("10101010", 66), "BITSTREAM"},  // as much data is left over
         {Packet(changed, 6) + Repeat(kNotCoded, 6), "BITSTREAM"},
         {IVop() + kSteps + "000000 1" + Repeat(kFlat, 6), "COEFF"},   // MCBPC
         {changed + "0 1 11 00000000000" + Repeat("1", 40), "COEFF"},  // vector

@@ -98,12 +98,6 @@ void H263DecSetFrameGeometry(H263DecHandle& decoder) {
     std::fill_n(decoder.mbInfo, decoder.current.l32MbWidth * decoder.current.l32MbHeight, H263DecMbInfo{});
 }
 
-// Damage that looks like good macroblocks leaves data over.
-bool EndsWithItsData(BitReader reader) {
-    constexpr s32 kMostPadding = 64 * 8;
-    return reader.BitsLeft() <= kMostPadding || SeekStartCode(reader);
-}
-
 template <auto kDecodeMacroblock>
 u32 DecodePicture(H263DecHandle& decoder, const mpeg::HostPicture& picture, mpeg::VlcCode stuffing) {
     constexpr u32 kEndOfData = kErrors["ERR_VID_H263DEC_BITSTREAM"];
@@ -115,7 +109,7 @@ u32 DecodePicture(H263DecHandle& decoder, const mpeg::HostPicture& picture, mpeg
         decoder.current.CopyOut(row, picture);
     }
     // A last byte of zeros may be missing: hosts that split a stream take it for part of the next start code.
-    return decoder.reader.BitsLeft() <= -8 || !EndsWithItsData(decoder.reader) ? kEndOfData : 0;
+    return decoder.reader.BitsLeft() <= -8 ? kEndOfData : 0;
 }
 
 }  // namespace

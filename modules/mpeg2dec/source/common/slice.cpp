@@ -209,11 +209,13 @@ bool SkipMacroblocks(Mpeg2DecHandle& decoder, s32 count, Macroblock& mb) {
     return true;
 }
 
-// Up to the end of the slice or of the picture; false when the data went wrong before.
+// Up to the end of the slice, or of the picture, behind which a camera may have bytes of its own. False when the data
+// went wrong before.
 bool DecodeMacroblocks(Mpeg2DecHandle& decoder, BitReader& reader, Macroblock& mb) {
     constexpr u32 kZerosBehindSlice = 23;  // they begin the next start code
     while (Mpeg2DecDecodeMacroblock(decoder, reader, mb)) {
-        const s32 increment = Finish(decoder, mb) ? Mpeg2DecGetMBAddressIncrement(reader) : 0;
+        if (!Finish(decoder, mb)) return !reader.Overrun();
+        const s32 increment = Mpeg2DecGetMBAddressIncrement(reader);
         if (increment == 0) return reader.Peek(kZerosBehindSlice) == 0 && !reader.Overrun();
         if (increment > 1 && !SkipMacroblocks(decoder, increment - 1, mb)) break;
     }

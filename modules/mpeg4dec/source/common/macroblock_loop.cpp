@@ -1,7 +1,4 @@
 // The macroblocks of a VOP in their order, with the stuffing and the video packets between them.
-#include <algorithm>
-
-#include "common/mpeg/start_codes.h"
 #include "common/scans/alternate.h"
 #include "common/scans/zigzag.h"
 #include "mpeg4dec/source/common/coefficients.h"
@@ -90,13 +87,6 @@ bool DecodePVopMacroblock(MP4DecHandle& decoder, u32 fcode, MP4DecMacroblock& mb
     return true;
 }
 
-// Damage that looks like good macroblocks leaves data over. Some encoders write a few bytes of their own.
-bool EndsWithItsData(const BitReader& reader) {
-    constexpr ptrdiff_t kMostPadding = 64;
-    const u8 *const rest = reader.BytePointer(), *const next = mpeg::FindStartCode(rest, rest + reader.BytesLeft());
-    return std::all_of(rest + std::min(kMostPadding, next - rest), next, [](u8 byte) { return byte == 0; });
-}
-
 // The zeros behind the data are no macroblock, so the loop need not look for its end.
 template <auto kDecodeMacroblock>
 u32 DecodeMacroblocks(MP4DecHandle& decoder, mpeg::VlcCode stuffing) {
@@ -116,7 +106,7 @@ u32 DecodeMacroblocks(MP4DecHandle& decoder, mpeg::VlcCode stuffing) {
     if (decoder.vop.turnedBackAt)
         for (s32 row = 0; row < decoder.tCurFrame.l32MbHeight; ++row)
             FinishRow(decoder, row);
-    return reader.Overrun() || !EndsWithItsData(reader) ? kErrors["ERR_VID_MPEG4DEC_BITSTREAM"] : 0;
+    return reader.Overrun() ? kErrors["ERR_VID_MPEG4DEC_BITSTREAM"] : 0;
 }
 
 }  // namespace
