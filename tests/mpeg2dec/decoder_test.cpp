@@ -67,6 +67,7 @@ TEST(Mpeg2Decoder, RefusesByNameAndGoesOn) {
         {Sequence({{"chroma", "10"}}) + kIntraFrame, "INI_WIDTH_HEIGHT"},  // 4:2:2 at the largest size
         {Sequence() + Extension(5) + "10 0001" + kIntraFrame, "UNSUPPORT_SCALABLE"},
         {Picture(PICTURE_I) + Extension(9) + IntraRow(0, 4), "UNSUPPORT_SCALABLE"},
+        {Repeat(Brighter(4), 2), "UNEXPECTED_NEXT_START_CODE"},
         {IntraRow(1, 4) + kIntraFrame, "UNEXPECTED_NEXT_START_CODE"},
         {StartCode(0xB3) + Size(16, 16) + kIntraFrame, "UNEXPECTED_NEXT_START_CODE"}};
     TextDecoder decoder(MPEG2_DEC, 32, 32);

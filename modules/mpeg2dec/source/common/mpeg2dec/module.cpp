@@ -86,6 +86,8 @@ u32 Mpeg2DecProcess(void* handle, VidDecInput* input, VidDecOutput* output) {
     }
     if (!input->pu8Stream) return kNullPointer;
     const Units units(input->pu8Stream, input->pu8Stream + std::max(input->l32Length, 0));
+    // Without a start code it can only be the rest of a picture.
+    if (units.AtEnd() && input->l32Length > 0) return kErrors["ERR_VID_MPEG2DEC_UNEXPECTED_NEXT_START_CODE"];
     return DecodeFrame(decoder, units, input->u32UserValue, *output);
 }
 
