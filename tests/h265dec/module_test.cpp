@@ -186,10 +186,9 @@ class H265Operations : public testing::Test {
 };
 
 TEST_F(H265Operations, TheFlushGivesWaitingPicturesInOrderAndTellsTheLast) {
-    EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(0), 10));
+    EXPECT_EQ(0u, Process(writer.Picture(0), 10)) << "nothing comes before a key picture";
     EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(2), 12));
-    EXPECT_EQ(0u, Process(writer.Picture(1), 11, VID_DECFLAG_NO_OUTPUT));
-    EXPECT_EQ(10u, output.u32UserValue);
+    EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(1), 11, VID_DECFLAG_NO_OUTPUT));
     EXPECT_EQ(VID_NO_PICTURE, Process(writer.Picture(3), 13));
     for (const auto& [value, type] : {std::pair{12u, VID_PICTURE_P}, {13u, VID_PICTURE_B}}) {
         ASSERT_EQ(0u, Process({}));
@@ -201,11 +200,11 @@ TEST_F(H265Operations, TheFlushGivesWaitingPicturesInOrderAndTellsTheLast) {
 }
 
 TEST_F(H265Operations, AFailureLetsWaitingPicturesGo) {
-    Process(writer.Picture(0), 10);
-    Process(writer.Picture(2), 12);
+    for (const s32 poc : {0, 2, 3})
+        Process(writer.Picture(poc), 10 + static_cast<u32>(poc));
     Bytes damaged = writer.Picture(1);
     damaged.resize(damaged.size() / 2);
-    for (const u32 value : {10u, 12u}) {
+    for (const u32 value : {12u, 13u}) {
         ASSERT_EQ(0u, Process(damaged));
         EXPECT_EQ(value, output.u32UserValue);
     }
@@ -230,10 +229,10 @@ TEST_F(H265Operations, WhatPredictsFromALossIsNotSoundUpToTheNextKeyPicture) {
 
 TEST_F(H265Operations, ANewStreamDropsWaitingPicturesAndSmallerBuffersRefuseThem) {
     Process(writer.Picture(0), 1);
-    Process(writer.Picture(0), 2, VID_DECFLAG_FORGET_PARAM_SETS);
-    Process(writer.Picture(1), 3);
-    ASSERT_EQ(0u, Process({}));
-    EXPECT_EQ(2u, output.u32UserValue);
+    Process(writer.Picture(1), 2);
+    ASSERT_EQ(0u, Process(writer.Picture(0), 3, VID_DECFLAG_FORGET_PARAM_SETS));
+    EXPECT_EQ(3u, output.u32UserValue);
+    Process(writer.Picture(1), 4);
     param.tCodec.l32MaxWidth = 64;
     operations.SetParam(handle, &param);
     EXPECT_EQ(0xA4800066u, Process({}));

@@ -14,7 +14,8 @@ void H265DecOutputOrder::Judge(const H265DecOutcome& outcome) {
         // Order counts have started anew, as behind a lost IDR picture: the old ones would never be the lowest.
         if (outcome.ptFrame->Place() <= released_) Finish();
         waiting_[waitingCount_++] = outcome.ptFrame;
-        return ReleaseBeyond(outcome.l32ReorderLimit);
+        // Without leading pictures nothing overtakes the first of a sequence.
+        return ReleaseBeyond(outcome.startsSequence ? 0 : outcome.l32ReorderLimit);
     }
     // Slices that are missing or of a refused kind cost only their own picture.
     latched_ = status != kErrors["ERR_VID_H265DEC_DROP_SLICE"] && status != kErrors["ERR_VID_H265DEC_NALU_TYPE"];
