@@ -158,6 +158,32 @@ TEST(MpegEncoders, GetOverRefusalsWhenTheBitRateAllowsMoreThanFits) {
     }
 }
 
+TEST(MpegEncoders, RecordOnWhileAKeyPictureCannotFit) {
+    for (const EncoderInsides* insides : kAll) {
+        SCOPED_TRACE(insides->module->name);
+        const VidEncParam param = Record(*insides, 560, 480);
+        Recorder recorder(*insides, param);
+        const auto encodeStill = [&](bool forceKey = false) {
+            recorder.time = 0;
+            return recorder.Encode(Scene::kNoise, forceKey);
+        };
+        for (const s32 qp : {31, 16, 8, 4}) {  // too fine for one picture, but not for several
+            recorder.SetParam(WithQp(param, qp));
+            EXPECT_EQ(encodeStill(), 0u) << qp;
+        }
+        EXPECT_NE(encodeStill(true), 0u);
+        s32 refused = 0;
+        for (s32 i = 0; i < 50; ++i)
+            refused += encodeStill() != 0;
+        EXPECT_NEAR(refused, 2, 1);
+
+        recorder.SetParam(WithQp(param, 31));
+        s32 waited = 0;
+        while (encodeStill() != 0 || recorder.output.l32PictureType != VID_PICTURE_I)
+            ASSERT_LT(++waited, 26);
+    }
+}
+
 TEST(MpegEncoders, ShareTheBitRateAmongNoMorePicturesThanAreCaptured) {
     for (const auto& [insides, captureRate] : {std::pair{&kMpeg4Insides, 15}, {&kH263Insides, 25}}) {
         VidEncParam param = Record(*insides, 96, 64);

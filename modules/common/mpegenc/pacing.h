@@ -2,6 +2,7 @@
 // limits, as the last second of pictures suggests.
 #pragma once
 
+#include "common/mpegenc/output_fit.h"
 #include "common/mpegenc/rate_limits.h"
 #include "common/rates/frame_clock.h"
 #include "common/rates/picture_history.h"
@@ -28,6 +29,7 @@ struct Pacing {
     s64 overloadThreshold;  // 100 times the bits of a second at which the frame rate may drop
     FrameClock clock;
     PictureHistory history;
+    OutputFit fit;
 
     // Begins with what the upper bit rate affords: 2 Mbit/s for `referencePixels` are good for every picture that
     // comes. `asked` is the host's record as it came; `limits` and `inputRate` have been set from it.

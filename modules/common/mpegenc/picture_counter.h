@@ -7,19 +7,35 @@
 
 namespace orv::mpegenc {
 
-// Counts delivered pictures only, so a key picture that was refused is followed by another.
+// Counts delivered pictures only.
 struct PictureCounter {
     s64 delivered;
     s64 lastKey;
     s32 keyInterval;
-    bool keyOwed;  // the host asked for a key picture, and none has been delivered since
+    bool keyOwed;  // the host asked for a key picture, or one was refused, and none has been delivered since
+    s32 keyPause;  // calls until a key picture is tried again
 
-    // Whether the next picture is a key picture. If so, the interval counts from it.
+    // Whether the next picture is a key picture.
     bool ChooseKey(bool forced) {
-        keyOwed = forced || (keyOwed && delivered == lastKey);
-        const bool key = keyOwed || (delivered - lastKey) % keyInterval == 0;
-        if (key) lastKey = delivered;
-        return key;
+        keyOwed |= forced;
+        keyPause = std::max(keyPause - 1, 0);
+        const bool due = keyOwed || (delivered - lastKey) % keyInterval == 0;
+        return due && (delivered == 0 || keyPause == 0);
+    }
+
+    void Deliver(bool key) {
+        if (key) {
+            lastKey = delivered;
+            keyOwed = false;
+        }
+        ++delivered;
+    }
+
+    // The next picture is a key picture again. When the coarsest quantiser did not help either, others come out for a
+    // second before that.
+    void Refuse(bool key, bool coarsest, s32 callsPerSecond) {
+        keyOwed |= key;
+        if (key && coarsest) keyPause = callsPerSecond;
     }
 };
 

@@ -18,7 +18,8 @@ struct H263EncRateControl : mpegenc::Pacing {
     s32 rows;
 
     bool variable;
-    s32 averageBits, pictureTarget;
+    s32 averageBits;
+    s64 pictureTarget;
     s64 fullness;
 
     s32 nextQp;  // not yet within the limits
@@ -37,6 +38,6 @@ bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key, bool mayWait
 void H263RateControlBeforeRow(H263EncRateControl& rc, s32 row, s64 bits, s32 complexity);
 void H263RateControlAfterPicture(H263EncRateControl& rc, s32 bits, bool key, s64 earlierPictures);
 // In place of the above when the picture was too large.
-void H263RateControlRefusePicture(H263EncRateControl& rc);
+void H263RateControlRefusePicture(H263EncRateControl& rc, s64 bytes, bool key);
 
 }  // namespace orv::h263enc

@@ -26,6 +26,6 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
 bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key, bool mayWait);
 void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierPictures);
 // In place of the above when the picture was too large.
-void MP4RateControlRefusePicture(Mp4RcState& rc);
+void MP4RateControlRefusePicture(Mp4RcState& rc, s64 bytes, bool key);
 
 }  // namespace orv::mpeg4enc

@@ -71,6 +71,7 @@ void Configure(H263EncHandle& encoder, const VidEncCodecPart& codec) {
     encoder.header.phi = static_cast<u32>((geometry.height + 3) / 4);
     encoder.gobRows = geometry.CodedHeight() <= 400 ? 1 : geometry.CodedHeight() <= 800 ? 2 : 4;
     encoder.frames.LayOut(geometry);
+    encoder.rc.fit.SetLimit(VID_H263_MAX_BYTES);
     H263RateControlChange(encoder.rc, codec, geometry);
 }
 
@@ -158,13 +159,15 @@ u32 H263EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     TakePicture(encoder, input->pu8Picture);
     const s32 bytes = EncodePicture(encoder, output->pu8Stream + packetBytes, packets);
     if (bytes == 0) {
-        H263RateControlRefusePicture(encoder.rc);
+        H263RateControlRefusePicture(encoder.rc, encoder.writer.Position() / 8, encoder.key);
+        encoder.counter.Refuse(encoder.key, encoder.rc.pictureQp == encoder.rc.limits.maxQp, encoder.rc.inputRate);
         return kErrors["ERR_VID_H263ENC_MAX_FRAME_LEN"];
     }
     std::memcpy(output->pu8Stream, &packets, packetBytes);
     output->l32Bytes = bytes + static_cast<s32>(packetBytes);
 
-    H263RateControlAfterPicture(encoder.rc, 8 * bytes, encoder.key, encoder.counter.delivered++);
+    H263RateControlAfterPicture(encoder.rc, 8 * bytes, encoder.key, encoder.counter.delivered);
+    encoder.counter.Deliver(encoder.key);
     MP4EncPictureExtendBorder(encoder.frames.reconstruction, encoder.geometry);
     encoder.frames.Swap();
     return 0;

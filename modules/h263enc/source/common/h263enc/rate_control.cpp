@@ -102,13 +102,13 @@ void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec,
     SetBitRates(rc, ample);
     rc.nextQp = television && ample ? 8 : 15;
     rc.averageBits = rc.bitRate / rc.frameRate;
-    rc.pictureTarget = std::max(rc.averageBits, 1);
+    rc.pictureTarget = rc.fit.BoundBits(std::max(rc.averageBits, 1));
 }
 
 bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key, bool mayWait) {
     if (!rc.clock.Accept(key, mayWait)) return true;
     if (key) {
-        rc.nextQp = std::max(rc.nextQp, rc.television ? 6 : 15);
+        rc.nextQp = std::max({rc.nextQp, rc.television ? 6 : 15, rc.fit.FinestKeyQp()});
         std::fill_n(rc.complexity, rc.rows, kIntraRowComplexity);
     }
     rc.rowQp = rc.pictureQp = std::clamp(rc.nextQp, rc.limits.minQp, rc.limits.maxQp);
@@ -141,6 +141,7 @@ void H263RateControlBeforeRow(H263EncRateControl& rc, s32 row, s64 bits, s32 com
 void H263RateControlAfterPicture(H263EncRateControl& rc, s32 bits, bool key, s64 earlierPictures) {
     const s32 averageQp = rc.rowQpSum / rc.rows;
     rc.history.Add(averageQp, bits);
+    if (key) rc.fit.NoteKey(averageQp, bits / 8);
     if (earlierPictures >= rc.frameRate) {
         if (rc.variable) AdaptBitRate(rc);
         if (rc.limits.lowerFrameRate != rc.limits.upperFrameRate) H263RcModifyFrameRate(rc);
@@ -151,12 +152,14 @@ void H263RateControlAfterPicture(H263EncRateControl& rc, s32 bits, bool key, s64
             bits > rc.pictureTarget ? StepsBetween(bits, rc.pictureTarget) : -StepsBetween(rc.pictureTarget, bits);
     rc.fullness = Clip3<s64>(0, LargestDebt(rc.limits.upperBitRate), rc.fullness + bits - rc.averageBits);
     rc.pictureTarget =
-        static_cast<s32>(std::max<s64>({1, rc.averageBits / 10, rc.averageBits - rc.fullness / rc.frameRate}));
+        rc.fit.BoundBits(std::max<s64>({1, rc.averageBits / 10, rc.averageBits - rc.fullness / rc.frameRate}));
 }
 
-void H263RateControlRefusePicture(H263EncRateControl& rc) {
+void H263RateControlRefusePicture(H263EncRateControl& rc, s64 bytes, bool key) {
+    if (key) rc.fit.NoteKey(rc.pictureQp, bytes);
     // Rows with bits to spare have lowered the quantiser; going on from theirs, every picture would be refused.
-    rc.nextQp = std::min(std::max(rc.nextQp, rc.pictureQp) + 2, 31);
+    const s32 qp = std::max(rc.nextQp, rc.pictureQp);
+    rc.nextQp = std::min(std::max(qp + 2, rc.fit.QpAfterRefusal(qp, bytes)), 31);
     rc.clock.GiveBack();
 }
 

@@ -106,7 +106,7 @@ u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager)
 }
 
 void Mpeg2EncEncodePicture(Mpeg2EncHandle& encoder) {
-    Mpeg2EncRcClampQP(encoder.rc);
+    Mpeg2EncRcClampQP(encoder.rc, encoder.key);
     // Within a sequence the rate must stay.
     if (encoder.key && encoder.toldFrameRate != encoder.rc.rates.frameRate) Mpeg2EncWriteSequenceEnd(encoder.writer);
     WriteHeaders(encoder.writer, encoder.geometry, encoder.rc.rates.frameRate, encoder.key);
@@ -128,15 +128,17 @@ u32 Mpeg2EncProcess(void* handle, const VidEncInput* input, VidEncOutput* output
     const s64 bytes = encoder.writer.Flush();
     output->l32PictureType = encoder.key ? VID_PICTURE_I : 0;  // hosts know P pictures by 0 here
     if (encoder.writer.Overflow()) {
-        Mpeg2EncRcRefusePicture(encoder.rc);
+        const Mpeg2EncRates& rates = encoder.rc.rates;
+        encoder.counter.Refuse(encoder.key, encoder.rc.referenceQp >= rates.maxQp, rates.frameRate);
+        Mpeg2EncRcRefusePicture(encoder.rc, bytes, encoder.key);
         output->l32Bytes = 0;
         return kErrors["ERR_VID_MPEG2ENC_BITSTREAM_EXCEED_128K"];
     }
     output->l32Bytes = static_cast<s32>(bytes);
     if (encoder.key) encoder.toldFrameRate = encoder.rc.rates.frameRate;
-    Mpeg2EncRcFrameUpdate(encoder.rc, 8 * bytes);
+    Mpeg2EncRcFrameUpdate(encoder.rc, 8 * bytes, encoder.key);
     encoder.frames.Swap();
-    ++encoder.counter.delivered;
+    encoder.counter.Deliver(encoder.key);
     return 0;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/base/bit_debt.h"
+#include "orvcodec/orvcodec.h"
 
 namespace orv::mpeg2enc {
 namespace {
@@ -16,6 +17,7 @@ s32 StepsBetween(s64 larger, s64 smaller) {
 }  // namespace
 
 void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates) {
+    rc.fit.SetLimit(VID_MPEG2_MAX_BYTES);
     Mpeg2EncRcChange(rc, rates);
     rc.qp = kFirstQp;
 }
@@ -23,10 +25,11 @@ void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates) {
 void Mpeg2EncRcChange(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates) {
     if (rates == rc.rates) return;
     rc.rates = rates;
-    rc.pictureTarget = rc.averageBits = 9 * s64{rates.bitRate} / 10 / rates.frameRate;
+    rc.pictureTarget = rc.averageBits = rc.fit.BoundBits(9 * s64{rates.bitRate} / 10 / rates.frameRate);
 }
 
-void Mpeg2EncRcClampQP(Mpeg2EncRateControl& rc) {
+void Mpeg2EncRcClampQP(Mpeg2EncRateControl& rc, bool key) {
+    if (key) rc.qp = std::max(rc.qp, rc.fit.FinestKeyQp());
     rc.referenceQp = rc.qp = Clip3(rc.rates.minQp, rc.rates.maxQp, rc.qp);  // the limits may be the wrong way round
 }
 
@@ -59,16 +62,19 @@ void Mpeg2EncRcPictureEnd(Mpeg2EncRateControl& rc) {
     rc.qp = rc.qpSum / rc.rows;
 }
 
-void Mpeg2EncRcFrameUpdate(Mpeg2EncRateControl& rc, s64 bits) {
+void Mpeg2EncRcFrameUpdate(Mpeg2EncRateControl& rc, s64 bits, bool key) {
+    if (key) rc.fit.NoteKey(rc.qp, bits / 8);
     rc.qp += bits > rc.pictureTarget ? StepsBetween(bits, rc.pictureTarget) : -StepsBetween(rc.pictureTarget, bits);
     rc.excess = Clip3<s64>(0, LargestDebt(rc.rates.bitRate), rc.excess + bits - rc.averageBits);
     const s32 payBackPictures = rc.rates.frameRate / 3;
     rc.pictureTarget = std::max(rc.averageBits - rc.excess / payBackPictures, rc.averageBits / 10);
 }
 
-void Mpeg2EncRcRefusePicture(Mpeg2EncRateControl& rc) {
+void Mpeg2EncRcRefusePicture(Mpeg2EncRateControl& rc, s64 bytes, bool key) {
     // Rows with bits to spare have lowered the quantiser; going on from theirs, every picture would be refused.
-    rc.qp = std::max(rc.qp, rc.referenceQp) + 2;
+    const s32 qp = std::max(rc.qp, rc.referenceQp);
+    if (key) rc.fit.NoteKey(qp, bytes);
+    rc.qp = std::max(qp + 2, rc.fit.QpAfterRefusal(qp, bytes));
 }
 
 }  // namespace orv::mpeg2enc

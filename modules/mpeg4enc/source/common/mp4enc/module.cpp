@@ -76,6 +76,7 @@ u32 Mp4vEncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
     encoder->imageType = codec.l32Interlaced == 1 ? codec.l32InterlaceType : s32{VID_IMAGE_FRAME};
     encoder->counter.keyInterval = codec.l32KeyInterval;
     encoder->frames.LayOut(geometry);
+    encoder->rc.fit.SetLimit(VID_MPEG4_MAX_BYTES(geometry.width, geometry.height));
     MP4RateControlChange(encoder->rc, codec, geometry.CodedPixels());
     MP4EncGlobalInit();
     *handle = encoder;
@@ -113,13 +114,15 @@ u32 Mp4vEncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     encoder.writer = BitWriter(output->pu8Stream, limit);
     const s64 coded = EncodePicture(encoder, input->pu8Picture);
     if (coded + 4 > limit) {
-        MP4RateControlRefusePicture(encoder.rc);
+        MP4RateControlRefusePicture(encoder.rc, coded, encoder.key);
+        encoder.counter.Refuse(encoder.key, encoder.rc.qp == encoder.rc.limits.maxQp, encoder.rc.inputRate);
         return kErrors["ERR_VID_MPEG4ENC_MAX_FRAME_LEN"];
     }
     encoder.writer.Bits(0, static_cast<u32>(-coded & 3) * 8);  // to whole words
     output->l32Bytes = static_cast<s32>(encoder.writer.Flush());
 
-    MP4RateControlAfterPicture(encoder.rc, 8 * output->l32Bytes, encoder.key, encoder.counter.delivered++);
+    MP4RateControlAfterPicture(encoder.rc, 8 * output->l32Bytes, encoder.key, encoder.counter.delivered);
+    encoder.counter.Deliver(encoder.key);
     MP4EncPictureExtendBorder(encoder.frames.reconstruction, encoder.geometry);
     encoder.frames.Swap();
     return 0;

@@ -16,7 +16,7 @@ constexpr float kLeastQuality = 0.06452f;  // 2 / 31
 constexpr s32 kFinestKeyQp = 5;
 
 s32 TargetBytes(const Mp4RcState& rc) {
-    return rc.bitRate / rc.frameRate >> 3;
+    return static_cast<s32>(rc.fit.BoundBits(rc.bitRate / rc.frameRate) >> 3);
 }
 
 void SetBitRates(Mp4RcState& rc, bool ample) {
@@ -107,13 +107,14 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
 
 bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key, bool mayWait) {
     if (!rc.clock.Accept(key, mayWait)) return true;
-    if (key) rc.nextQp = std::max(rc.nextQp, kFinestKeyQp);
+    if (key) rc.nextQp = std::max({rc.nextQp, kFinestKeyQp, rc.fit.FinestKeyQp()});
     rc.qp = std::clamp(rc.nextQp, rc.limits.minQp, rc.limits.maxQp);
     return false;
 }
 
 void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierPictures) {
     rc.history.Add(rc.qp, bits);
+    if (key) rc.fit.NoteKey(rc.qp, bits / 8);
     if (earlierPictures >= rc.frameRate - 1) {
         AdaptBitRate(rc);
         if (rc.limits.lowerFrameRate != rc.limits.upperFrameRate) Mp4RcModifyFramerate(rc);
@@ -122,8 +123,9 @@ void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierP
     rc.nextQp = key && rc.ignoreKeySize ? rc.qp : Mp4RcModifyFrameQP(rc, bits, rc.qp);
 }
 
-void MP4RateControlRefusePicture(Mp4RcState& rc) {
-    rc.nextQp = std::min(rc.qp + 3, 31);
+void MP4RateControlRefusePicture(Mp4RcState& rc, s64 bytes, bool key) {
+    if (key) rc.fit.NoteKey(rc.qp, bytes);
+    rc.nextQp = std::min(std::max(rc.qp + 3, rc.fit.QpAfterRefusal(rc.qp, bytes)), 31);
     rc.clock.GiveBack();
 }
 
