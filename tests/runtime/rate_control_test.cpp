@@ -92,6 +92,18 @@ TEST(RateControl, KeyPicturesCloseTogetherDoNotRunAway) {
     }
 }
 
+// While nothing is to be seen the QP sinks to 0.
+TEST(RateControl, KeyPicturesAloneComeBackToTheirRateAfterACalmScene) {
+    ModelEncoder encoder(999999, 1000000, 25, 25);
+    encoder.keyInterval = 1;
+    encoder.Feed(250, 1);
+    encoder.Feed(25, 3000);
+    EXPECT_LT(encoder.bits, 15000000);
+    encoder.Feed(500, 3000);
+    encoder.Feed(25, 3000);
+    EXPECT_NEAR(static_cast<double>(encoder.bits), 1000000, 200000);
+}
+
 // Their size at the QP that has sunk in the meantime follows from the last one's.
 TEST(RateControl, KeyPicturesOfAStillSceneKeepWithinTheOutput) {
     constexpr s32 kBitrate = 4000000, kLimit = 500000;

@@ -19,11 +19,29 @@ s64 AddDebt(const RateControl& rc, s64 fullness, s64 bits) {
     return Clip3<s64>(0, LargestDebt(rc.upperBitrate), fullness + bits - rc.bitsPerPicture);
 }
 
+// As many steps as the picture missed its target by times, up to 3; below twice, one or none.
+s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
+    if (bits <= 0) return qp;
+    const bool over = bits > rc.pictureTarget;
+    const s64 larger = std::max(bits, rc.pictureTarget), smaller = std::min(bits, rc.pictureTarget);
+    s32 steps = static_cast<s32>(std::min<s64>(larger / smaller, 3));
+    if (steps == 1) {
+        const s32 from = std::max(rc.currentQp, 0);
+        if (!over && from == 0 && !rc.stepsDownFromQp0) return qp;
+        const s64 thousandths = larger % smaller * 1000 / smaller;
+        const s32 lowerQpOfStep = (over ? from : from + 5) % 6;
+        steps = thousandths > H264EncRcStepThreshold[lowerQpOfStep] ? 1 : 0;
+    }
+    return over ? qp + steps : qp - steps;
+}
+
 // Key pictures are finer than the others, but only while the bucket can pay for it: close together they would otherwise
-// drive each other down to the least QP.
+// drive each other down to the least QP. Where all are key pictures, each follows the last one.
 s32 AverageModeKeyQp(const RateControl& rc, s32 qp) {
-    if (BucketNearlyFull(rc)) return std::max(qp, rc.currentQp) + 1;
-    return rc.picturesSinceKey > 1 ? qp - 3 : qp - BucketNearlyEmpty(rc);
+    const s32 overdrawn = 2 * static_cast<s32>(rc.bucket.fullness / rc.bucket.size);
+    if (rc.picturesSinceKey == 1) return RcModifyFrameQP(rc, rc.lastKey.bits, qp) + overdrawn;
+    if (BucketNearlyFull(rc)) return std::max(qp, rc.currentQp) + 1 + overdrawn;
+    return qp - 3;
 }
 
 // By what the last key picture took: a QP less adds a seventh at most, one more saves a ninth at least. While nothing
@@ -130,22 +148,6 @@ void RcModifyFrameRate(RateControl& rc) {
     rc.frameRate = rate;
     SetTargetBitrate(rc, rc.targetBitrate);
     rc.clock.SetRates(rc.captureRate * rc.picturesPerFrame, rate, rc.picturesPerFrame, rate < old);
-}
-
-// As many steps as the picture missed its target by times, up to 3; below twice, one or none.
-s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
-    if (bits <= 0) return qp;
-    const bool over = bits > rc.pictureTarget;
-    const s64 larger = std::max(bits, rc.pictureTarget), smaller = std::min(bits, rc.pictureTarget);
-    s32 steps = static_cast<s32>(std::min<s64>(larger / smaller, 3));
-    if (steps == 1) {
-        const s32 from = std::max(rc.currentQp, 0);
-        if (!over && from == 0 && !rc.stepsDownFromQp0) return qp;
-        const s64 thousandths = larger % smaller * 1000 / smaller;
-        const s32 lowerQpOfStep = (over ? from : from + 5) % 6;
-        steps = thousandths > H264EncRcStepThreshold[lowerQpOfStep] ? 1 : 0;
-    }
-    return over ? qp + steps : qp - steps;
 }
 
 // Average mode: the QP resists going up while the bucket has room, and going down until it is nearly empty.
