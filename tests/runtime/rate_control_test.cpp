@@ -132,7 +132,7 @@ TEST(RateControl, CalmScenesGetTheLowerBitrate) {
     EXPECT_EQ(encoder.rc.targetBitrate, 4000000);
 }
 
-TEST(RateControl, DropsFramesAndFieldPairsAlikeAlsoAfterFailures) {
+TEST(RateControl, DropsFramesAndFieldPairsAlikeAlsoAfterFailuresAndForcedKeys) {
     for (const bool fields : {false, true}) {
         ModelEncoder encoder(1000000, 1000000, 15, 15, fields);
         encoder.Feed(100, 2000);
@@ -140,6 +140,11 @@ TEST(RateControl, DropsFramesAndFieldPairsAlikeAlsoAfterFailures) {
         for (s32 i = 0; i < 100; ++i)
             if (!RateControlBeforePicture(encoder.rc, {false, false, 100, 20, 20}))
                 RateControlAfterFailure(encoder.rc, 1);
+        encoder.Feed(100, 2000);
+        EXPECT_NEAR(static_cast<double>(encoder.coded), 60, 1);
+        for (s32 i = 0; i < 1000; ++i)
+            EXPECT_FALSE(RateControlBeforePicture(encoder.rc, {true, false, 100, 20, 20}));
+        encoder.Feed(400, 2000);
         encoder.Feed(100, 2000);
         EXPECT_NEAR(static_cast<double>(encoder.coded), 60, 1);
     }

@@ -1,8 +1,6 @@
 // The clock by which all encoders drop pictures, to get from the capture rate down to the frame rate.
 #pragma once
 
-#include <algorithm>
-
 #include "common/base/types.h"
 
 namespace orv {
@@ -27,7 +25,8 @@ class FrameClock {
     bool Accept(bool key, bool mayWait) {
         if (codingPeriod_ <= capturePeriod_) return true;
         sinceLast_ += capturePeriod_;
-        ahead_ = std::max<s64>(ahead_, 0) - capturePeriod_;  // pictures that failed are not made up for
+        // Pictures that failed are not made up for, and a series of forced ones is not for long.
+        ahead_ = Clip3<s64>(0, 2 * kTicksPerSecond, ahead_) - capturePeriod_;
         const bool due = sinceLast_ >= codingPeriod_ || ahead_ <= 0;
         if (!due && (!key || (mayWait && ahead_ > kTicksPerSecond))) return false;
         ahead_ += codingPeriod_;
