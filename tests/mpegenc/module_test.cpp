@@ -203,15 +203,15 @@ TEST(MpegEncoders, ShareTheBitRateAmongNoMorePicturesThanAreCaptured) {
     }
 }
 
-TEST(MpegEncoders, FollowTheBitRateAlsoAfterAChange) {
+TEST(MpegEncoders, FollowTheBitRateAlsoAfterManyChanges) {
     for (const EncoderInsides* insides : kAll) {
         VidEncParam param = Record(*insides, 96, 64);
         Recorder recorder(*insides, param);
         for (const s32 bitRate : {300000, 150000}) {
-            param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = bitRate;
-            ASSERT_EQ(recorder.SetParam(param), 0u);
             s64 bits = 0;
             for (s32 i = 0; i < 100; ++i) {
+                param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = bitRate + i / 5;
+                ASSERT_EQ(recorder.SetParam(param), 0u);
                 recorder.EncodeMany(Scene::kMoving, 1);
                 bits += 8 * recorder.output.l32Bytes;
             }

@@ -22,8 +22,8 @@ struct H263EncRateControl : mpegenc::Pacing {
     s64 pictureTarget;
     s64 fullness;
 
-    s32 nextQp;  // not yet within the limits
-    s32 pictureQp;
+    s32 nextQp;     // not yet within the limits
+    s32 pictureQp;  // 0 before the first picture; it outlasts a change of the limits
     s32 rowQp, rowQpSum;
     s64 rowBudget, remainingBits, remainingComplexity;
     s32 plainRows;  // of next to no complexity

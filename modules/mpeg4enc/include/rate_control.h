@@ -5,12 +5,12 @@
 
 namespace orv::mpeg4enc {
 
-// A change of any of the limits starts the control anew.
+// The quantiser, its model and what is owed outlast a change of the limits.
 struct Mp4RcState : mpegenc::Pacing {
     bool ignoreKeySize;  // I pictures stay out of the model
     s32 lowBitRate;
 
-    s32 qp;
+    s32 qp;      // 0 before the first picture
     s32 nextQp;  // not yet within the limits
     s32 previousQp;
     s32 modelPeriod;  // pictures over which the model follows the quantiser and pays back the excess

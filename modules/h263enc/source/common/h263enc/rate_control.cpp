@@ -100,7 +100,7 @@ void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec,
     const s64 pixelRate = s64{geometry.CodedPixels()} * codec.l32FrameRate;
     const bool ample = s64{codec.l32BitRate} * 100 / pixelRate >= 18;  // 0.18 bits a pixel
     SetBitRates(rc, ample);
-    rc.nextQp = television && ample ? 8 : 15;
+    if (rc.pictureQp == 0) rc.nextQp = television && ample ? 8 : 15;
     rc.averageBits = rc.bitRate / rc.frameRate;
     rc.pictureTarget = rc.fit.BoundBits(std::max(rc.averageBits, 1));
 }

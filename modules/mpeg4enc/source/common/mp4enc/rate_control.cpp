@@ -1,7 +1,6 @@
 #include "mpeg4enc/include/rate_control.h"
 
 #include <cstdlib>
-#include <iterator>
 
 #include "common/base/bit_debt.h"
 
@@ -97,12 +96,11 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
     const bool ample = (s64{limits.upperBitRate} * 100 + pixelRate / 2) / pixelRate >= 19;  // 0.19 bits a pixel
     SetBitRates(rc, ample);
 
-    rc.nextQp = ample ? 8 : 15;
     rc.modelPeriod = kAveragePeriod;
+    if (rc.qp > 0) return;
+    rc.nextQp = ample ? 8 : 15;
     rc.averageBytes = TargetBytes(rc);
-    rc.excessBytes = 0;
     rc.quality = 2.0f / static_cast<float>(rc.nextQp);
-    std::fill(std::begin(rc.carries), std::end(rc.carries), 0.0f);
 }
 
 bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key, bool mayWait) {
