@@ -424,7 +424,7 @@ typedef struct VidEncOutput {
  * the frame rate are dropped (VID_PICTURE_NONE, no bytes). A lower bit rate of the upper one less 1 asks for an average
  * rate, any other lower one for a variable rate. Bits spent above the rate are saved later, up to eight seconds' worth.
  * Bits left over are not spent later, and key pictures start at QP 24 or above: key intervals of 2 to 10 stay up to a
- * quarter below a constant rate. An average rate that is overspent by more than a second's worth is told on standard
+ * third below a constant rate. An average rate that is overspent by more than a second's worth is told on standard
  * output, once for an instance. H.265 deals with its rates in the same way.
  *
  * l32ToolFlags: 0        0x800 up to 792 macroblocks, else 0x200
@@ -448,7 +448,8 @@ typedef struct VidEncOutput {
  * times as large. BS_SIZE, 4096 to 2000000, bounds a slice, which ends as soon as it is within 2048 bytes of that.
  * ERROR_RESILIENCE and INTRA_REFRESH count only outside a list; the first also keeps intra from predicting from inter,
  * from the next key picture on. MD5_SEI adds 48 bytes to each picture. DYNAMIC_KEY adds key pictures when motion has
- * ended, and charges no key picture to the rate. INIT_QP is the QP of key pictures, unless they would not fit.
+ * ended, and charges no key picture to the rate. INIT_QP is the QP of key pictures, unless they would take more than
+ * half of the stream buffer.
  *
  * The stream buffer has the first of these sizes, with VID_ITEM_ENC_LARGE_OUTPUT 1 the second. A picture that does not
  * fit fails without bytes; the stream goes on as if it had not been there. A key picture that failed is tried again at
@@ -469,9 +470,10 @@ typedef struct VidEncOutput {
 
 /* MPEG-4, H.263 and MPEG-2 code I and P pictures with quantisers from 1 to 31 and write no more than these bytes. A
  * picture that needs more is refused with an error and 0 bytes; the stream stays whole, and the next picture gets a
- * coarser quantiser if the limits allow it. SetParam leaves the rates alone when the upper bit rate is 0. Bits spent
- * above the bit rate are paid back, up to eight seconds' worth, by H.263 and MPEG-2 also across SetParam; bits that
- * were saved are not spent later, so a scene with quiet spells stays below the rate.
+ * coarser quantiser if the limits allow it. A refused key picture is tried again at once, or once a second when the
+ * coarsest does not make it fit. SetParam leaves the rates alone when the upper bit rate is 0. Bits spent above the bit
+ * rate are paid back, up to eight seconds' worth; bits that were saved are not spent later, so a scene with quiet
+ * spells stays below the rate.
  *
  * MPEG-4: sizes up to 4080, frame rates up to 30, capture rates up to 31, bit rates above 1000. Tool flags 0x100: whole
  * samples; 0x200: half samples; 0x400: also four vectors; 0x800: these in half samples too; 0: by the picture's size.
