@@ -83,6 +83,27 @@ TEST_F(ReconMotion, MovesHolesWithTheSamples) {
             EXPECT_EQ(!(x == 27 && y == 18), picture.Valid(x, y)) << x << ' ' << y;
 }
 
+TEST_F(ReconMotion, IntraIsAsSoundAsItsNeighbours) {
+    const struct {
+        s8 type;
+        u8 neighbours, validByte;  // the map around the macroblock
+        bool sound;
+    } cases[] = {{kMbIntra16x16, 0, 0, true},
+                 {kMbIntra16x16, kNbLeft, 0, false},
+                 {kMbIntra16x16, kNbTop, 0, false},
+                 {kMbIntra16x16, kNbAll, 0xFF, true},
+                 {kMbIntraPcm, kNbLeft | kNbTop, 0, true}};
+    for (const auto& [type, neighbours, validByte, sound] : cases) {
+        std::fill(picture.map.begin(), picture.map.end(), validByte);
+        for (s32 line = 16; line < 32; ++line)
+            std::fill_n(picture.Map() + line * Picture::kStride / 8 + 2, 2, u8{0});
+        mb.s8MbType = type;
+        mb.u8NbAvail = neighbours;
+        ASSERT_EQ(0u, H264DecReconMB(context, kMbIntra16x16));
+        EXPECT_EQ(sound, picture.Valid(16, 16)) << int{type} << ' ' << int{neighbours};
+    }
+}
+
 TEST_F(ReconMotion, GivesTheMeanOfItsVectors) {
     const H264DecMv vectors[4] = {{16, 8}, {16, -8}, {8, 0}, {-32767, 32767}};  // the last ends beside the picture
     for (s32 quadrant = 0; quadrant < 4; ++quadrant)

@@ -54,6 +54,18 @@ void ValidMapSetIntra16x16(const ValidMap& map, s32 x, s32 y) {
         std::memset(map.bits + line * map.stride + x / 8, 0xFF, 2);
 }
 
+bool ValidMapIsLeftValid(const ValidMap& map, s32 x, s32 y) {
+    u32 bits = 0x80;
+    for (s32 line = y; line < y + 16; ++line)
+        bits &= map.bits[line * map.stride + x / 8 - 1];
+    return bits != 0;
+}
+
+bool ValidMapIsTopValid(const ValidMap& map, s32 x, s32 y) {
+    const u8* const above = map.bits + (y - 1) * map.stride + x / 8;
+    return (above[0] & above[1]) == 0xFF;
+}
+
 void ValidMapCopy(const ValidMap& map, const ValidMap& reference, const ValidMapBlock& block) {
     Inherit(map, reference, block, [](u32 line, u32 source, u32 mask) { return (line & ~mask) | (source & mask); });
 }

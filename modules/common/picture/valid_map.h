@@ -24,6 +24,10 @@ s64 ValidMapCount(const ValidMap& map);
 // Marks the macroblock whose first sample is (x, y).
 void ValidMapSetIntra16x16(const ValidMap& map, s32 x, s32 y);
 
+// Whether the 16 samples to the left of that macroblock, or those above it, are valid.
+bool ValidMapIsLeftValid(const ValidMap& map, s32 x, s32 y);
+bool ValidMapIsTopValid(const ValidMap& map, s32 x, s32 y);
+
 // A block within one macroblock, and where it is predicted from: any sample of the reference or its borders.
 struct ValidMapBlock {
     s32 x, y, width, height;

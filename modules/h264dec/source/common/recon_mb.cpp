@@ -41,11 +41,22 @@ bool HasStrengths(const H264DecMBInfo& mb) {
     return (vertical[0] | vertical[1] | horizontal[0] | horizontal[1]) != 0;
 }
 
+// An intra macroblock is as sound as the samples to its left and above it, where it may predict from these. Those above
+// right don't count: a gradual refresh goes from left to right, and does without them at its edge.
+void MarkIntraValid(const H264DecSliceContext& context) {
+    const H264DecMBInfo& mb = *context.ptMBInfo;
+    const ValidMap map = context.tPic.Validity();
+    const s32 x = 16 * context.u16MbX, y = 16 * context.u16MbY;
+    const u8 used = mb.s8MbType == kMbIntraPcm ? u8{0} : mb.u8NbAvail;
+    if ((used & kNbLeft && !ValidMapIsLeftValid(map, x, y)) || (used & kNbTop && !ValidMapIsTopValid(map, x, y)))
+        return;
+    ValidMapSetIntra16x16(map, x, y);
+}
+
 u32 Predict(H264DecSliceContext& context) {
     const s32 type = context.ptMBInfo->s8MbType;
     if (!IsIntra(type)) return H264DecReconInter(context);
-    if (context.tPic.pu8ValidMap)
-        ValidMapSetIntra16x16(context.tPic.Validity(), 16 * context.u16MbX, 16 * context.u16MbY);
+    if (context.tPic.pu8ValidMap) MarkIntraValid(context);
     if (type == kMbIntra4x4)
         H264DecReconIntra4x4(context);
     else if (type == kMbIntra8x8)
