@@ -9,6 +9,7 @@
 #include "h264dec/include/dpb.h"
 #include "h264dec/include/errors.h"
 #include "stream_writer.h"
+#include "support/stream_files.h"
 
 namespace orv {
 namespace {
@@ -235,6 +236,22 @@ TEST(H264Module, TellsHowMuchOfAPictureIsValid) {
 // The first samples of the first two lines
 std::pair<s32, s32> FirstLines(const DecodedPicture& picture) {
     return {picture.samples[0], picture.samples[static_cast<size_t>(picture.width)]};
+}
+
+// Where data is missing in the middle, arithmetic decoding seldom stumbles, but it does not end with the picture
+// either.
+TEST(H264Module, NoticesThatDataIsLeftOver) {
+    const std::vector<Bytes> units = SplitAccessUnits(test::ReadFile(ORV_STREAMS_DIR "/h264/05-cabac-main.264"));
+    const ptrdiff_t tenth = std::ssize(units[1]) / 10;
+    for (ptrdiff_t hole = 1; hole < 10; ++hole) {
+        H264Decoder decoder(352, 288);
+        decoder.Decode(units[0]);
+        Bytes damaged = units[1];
+        damaged.erase(damaged.begin() + hole * tenth, damaged.begin() + hole * tenth + tenth / 2);
+        decoder.Decode(damaged);
+        decoder.Flush();
+        EXPECT_EQ(1u, decoder.errors.size()) << hole;
+    }
 }
 
 TEST(H264Module, WeavesAndDeinterlacesFields) {

@@ -170,7 +170,8 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
         bidirectional ? H264DecDspTable.H264DecGetStrengthB : H264DecDspTable.H264DecGetStrengthP;
 
     u32 error = 0;
-    for (bool ends = false; !ends && !error && context.l32CurMbAddr < context.tPic.l32MbCount;) {
+    bool ends = false;
+    while (!ends && !error && context.l32CurMbAddr < context.tPic.l32MbCount) {
         // Direct prediction reads the motion of the co-located row.
         if (bidirectional && context.ptSync &&
             (context.u16MbX == 0 || context.l32CurMbAddr == context.tSlice.l32FirstMbInSlice))
@@ -185,6 +186,9 @@ u32 H264DecDecodeSliceData(H264DecSliceContext& context, const BitReader& reader
         advance(context);
         if (context.l32MBInfoBatchIdx == kMbBatch) error = ReconstructBatch(context);
     }
+    // Data that goes on behind the last macroblock was damaged before. Without CABAC it may just as well be padding.
+    const bool whole = context.tPic.l32MbCount == context.tPic.l32CodedMbCount;
+    if (cabac && whole && !ends && !error) error = kErrors["ERR_VID_H264DEC_MB_NUMBER"];
     const u32 batchError = ReconstructBatch(context);
     if (++context.l32SliceNum == kNoSlice) context.l32SliceNum = 0;
     return error ? error : batchError;

@@ -74,6 +74,13 @@ u32 H264DecDecodeSlice(H264DecSubDecoder& sub, const VidNalRecord& unit) {
     return H264DecDecodeSliceData(context, reader);
 }
 
+// Whether the latest slice has left both macroblocks and data: then what it decoded was damaged.
+bool EndsTooEarly(const H264DecSliceContext& context) {
+    constexpr s32 kMostBehindTheEnd = 8;  // bytes that do no harm
+    return context.tSlice.u8EntropyCodingMode && context.l32CurMbAddr < context.tPic.l32MbCount &&
+           CabacBytesLeft(context.tCabac) > kMostBehindTheEnd;
+}
+
 struct Slice {
     u32 u32FirstMb;
     VidNalRecord tUnit;
@@ -121,6 +128,8 @@ void H264DecDecodePicture(H264DecSubDecoder& sub) {
         for (const Slice& slice : slices)
             if (context.l32CurMbAddr < context.tPic.l32MbCount)
                 sub.tOutcome.u32Status = H264DecDecodeSlice(sub, slice.tUnit);
+    if (sub.tOutcome.u32Status == 0 && EndsTooEarly(context))
+        sub.tOutcome.u32Status = kErrors["ERR_VID_H264DEC_MB_NUMBER"];
     H264DecConcealUpTo(sub, context.tPic.l32MbCount);
 
     sub.s64ValidPixels = ValidMapCount(context.tPic.Validity());
