@@ -64,6 +64,7 @@ class H264DecOutputOrder {
 
     bool IsKeyPicture(const H264DecOutcome& outcome);
     bool IsPassedOver(const H264DecOutcome& outcome, bool key) const;
+    bool IsShownBeforeKey(const H264DecFrameStore& store) const;
     void Refuse(const H264DecOutcome& outcome, bool key);
     void Hold(H264DecFrameStore& store);
     void ReleaseBeyond(s32 limit, u32 lostField);
@@ -75,15 +76,16 @@ class H264DecOutputOrder {
     u32 error_;  // that answers while refusing
     s64 lastFailedCall_;
     bool refreshFailed_;
-    bool behindLoss_;  // the next picture
-    // The key picture at which the stream was joined, until it leaves those held back: what is shown before it and
-    // comes meanwhile lacks its references. Null behind an IDR picture, which nothing refers across.
-    const H264DecFrameStore* joinedAt_;
+    bool behindLoss_;  // the next picture but B pictures
+    // A key picture, until it leaves those held back. What is shown before it and comes meanwhile may lack references,
+    // but nothing later refers to that. Null behind an IDR picture, which nothing refers across.
+    const H264DecFrameStore* lastKey_;
+    bool leadingLack_;  // it does: the stream was joined there, or such a picture has failed
 
     s32 delay_;
     H264DecFrameStore* held_[kOutputDelay + 1];  // whole pictures that later ones may still overtake
     s32 heldCount_;
-    s64 releasedKey_;  // of the latest one that left them
+    s64 releasedKey_;  // the largest that has left them
 
     // The answers that are owed, and behind them those that wait for their call: pictures, errors, and one too many
     static constexpr s32 kMaxWaitingErrors = kMaxWaitingPictures;

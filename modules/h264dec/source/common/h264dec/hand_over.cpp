@@ -202,7 +202,7 @@ H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUni
         decoder.tDpb.tRefs.l32Count = 0;
     else if (sub.tSps.u8GapsInFrameNumAllowedFlag)
         H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, missing, slice.l32FrameNum);
-    else if (missing > 0)
+    else if (missing > 0 || slice.l32FrameNum == decoder.l32PrevRefFrameNum)  // a repeated picture spoils them, too
         DistrustReferences(decoder);
     H264DecFrameStore* store = TakeStore(decoder);
     if (!store) return nullptr;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
-#include <utility>
 
 #include "h264dec/include/errors.h"
 
@@ -17,16 +16,25 @@ bool IsPicture(const H264DecAnswer& answer) {
     return answer.ptStore != nullptr;
 }
 
+// Others are shown behind all that came before them, even if their order counts went back because pictures were lost or
+// the host has jumped.
+bool MayOvertake(const H264DecFrameStore& store) {
+    return store.u8PictureType == VID_PICTURE_B;
+}
+
 }  // namespace
 
 void H264DecOutputOrder::Judge(const H264DecOutcome& outcome) {
     const bool good = outcome.u32Status == 0, key = IsKeyPicture(outcome);
-    if (good && key && state_ != kPlaying) {
-        state_ = kPlaying;
-        joinedAt_ = outcome.u8Idr ? nullptr : outcome.ptStore;
+    if (behindLoss_ && outcome.ptStore && !MayOvertake(*outcome.ptStore)) {
+        behindLoss_ = false;
+        ReleaseBeyond(0, kLostField);
     }
-    // The host may have jumped to another place, from which order counts do not go on.
-    if (std::exchange(behindLoss_, false) && key) ReleaseBeyond(0, kLostField);
+    if (good && key && (state_ != kPlaying || !lastKey_)) {
+        leadingLack_ = state_ != kPlaying;
+        state_ = kPlaying;
+        lastKey_ = outcome.u8Idr ? nullptr : outcome.ptStore;
+    }
     const bool passedOver = IsPassedOver(outcome, key);
     if (good && !passedOver && state_ == kPlaying) {
         delay_ = outcome.l32OutputDelay;
@@ -51,12 +59,18 @@ bool H264DecOutputOrder::IsPassedOver(const H264DecOutcome& outcome, bool key) c
     if (!store || key || state_ == kRefusing) return false;
     if (state_ == kJoining) return true;
     if (outcome.u8SecondField) return !store->u8Waiting;  // as its first field
-    return joinedAt_ && store->s64OutputKey < joinedAt_->s64OutputKey;
+    return leadingLack_ && IsShownBeforeKey(*store);
+}
+
+bool H264DecOutputOrder::IsShownBeforeKey(const H264DecFrameStore& store) const {
+    return lastKey_ && store.s64OutputKey < lastKey_->s64OutputKey;
 }
 
 void H264DecOutputOrder::Refuse(const H264DecOutcome& outcome, bool key) {
     if (key || state_ != kRefusing) error_ = outcome.u32Status;
-    if (state_ == kPlaying) {
+    if (state_ == kPlaying && outcome.ptStore && IsShownBeforeKey(*outcome.ptStore)) {
+        leadingLack_ = true;
+    } else if (state_ == kPlaying) {
         state_ = kRefusing;
         ReleaseBeyond(0, kLostField);  // nothing can overtake what waits
     }
@@ -68,8 +82,8 @@ void H264DecOutputOrder::AddLoneField(H264DecFrameStore& store) {
 }
 
 void H264DecOutputOrder::Hold(H264DecFrameStore& store) {
-    // Counts have gone back without a loss that the stream tells: what comes now would overtake the old for ever.
-    if (store.s64OutputKey < releasedKey_) {
+    // What comes now would overtake the old for ever.
+    if (store.s64OutputKey <= releasedKey_ && !MayOvertake(store)) {
         ReleaseBeyond(0, kLostField);
         releasedKey_ = std::numeric_limits<s64>::min();
     }
@@ -83,8 +97,8 @@ void H264DecOutputOrder::ReleaseBeyond(s32 limit, u32 lostField) {
         H264DecFrameStore** const first = std::min_element(held_, held_ + heldCount_, earlier);
         H264DecFrameStore& store = **first;
         std::copy(first + 1, held_ + heldCount_, first);
-        releasedKey_ = store.s64OutputKey;
-        if (&store == joinedAt_) joinedAt_ = nullptr;
+        releasedKey_ = std::max(releasedKey_, store.s64OutputKey);
+        if (&store == lastKey_) lastKey_ = nullptr;
         if (store.u8Unwanted)
             H264DecReleaseOutput(store);
         else
