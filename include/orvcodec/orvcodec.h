@@ -573,11 +573,12 @@ enum {
  * item 402 tells how much of a picture is sound, also of those that were predicted from something lost. Inputs of
  * several pictures make a backlog, since a call answers one; beyond 20 the oldest are dropped, and a call answers
  * ERR_VID_SVACDEC_ALLOC_RECPIC; so it does when an input has more than 128, of which the rest is not decoded. A frame
- * that lacks a field is answered by ERR_VID_SVACDEC_LOST_FIELD. Workers delay the answers but keep their order; only an
- * input that does not begin like SVAC is answered ahead of them. With VID_DECFLAG_NO_OUTPUT the picture of the input
- * does not come, but older ones that are due still do if there is a buffer. B pictures are refused. An input of the
- * second generation makes the instance an SVAC2 decoder, for good once that has given a picture; SVAC pictures that
- * were not flushed are lost then, with workers more of them. */
+ * that lacks a field is answered by ERR_VID_SVACDEC_LOST_FIELD, but by 0 when a flush ends it. Workers delay the
+ * answers but keep their order; only an input that is too long or does not begin like SVAC is answered ahead of them.
+ * With VID_DECFLAG_NO_OUTPUT the picture of the input does not come, but older ones that are due still do if there is a
+ * buffer; without one, errors go ahead of them. B pictures are refused. An input of the second generation makes the
+ * instance an SVAC2 decoder, for good once that has given a picture; SVAC pictures that were not flushed are lost then,
+ * with workers more of them. */
 
 /* H.265: 8-bit 4:2:0. An input is one access unit with start codes, of at most 1 MB (4 MB for sizes above 1920x1088),
  * or parameter sets alone. Each access unit is answered by one picture or one error, the same ones in the same order
@@ -674,12 +675,13 @@ typedef struct VidDecOutput {
 
 /* SVAC2: an input is one access unit with start codes, of at most 1 MB (2 MB when the largest picture, rounded up to
  * 128, exceeds 1920 x 1088). Pictures and errors come in decoding order, one a call, with workers some calls late; the
- * flush brings the rest. A picture whose data is damaged is an error, and those that refer to it still come: item 402
- * says 0 for them and 100 for sound pictures. After an error in a header or a missing reference every input fails until
- * the next key picture, or one with VID_DECFLAG_FORGET_PARAM_SETS. That flag forgets only the references: waiting
- * pictures still come. VID_DECFLAG_NO_OUTPUT works as with SVAC. On-screen text is drawn into the pictures, with a font
- * from /usr/share/fonts or /usr/local/share/fonts; without one there is no text. Nothing is decrypted or authenticated.
- * Of several pictures in one input only the last is decoded; it is an error when it needs the others. */
+ * flush brings the rest. A picture whose data is damaged is an error, or still comes where it could be read, and so do
+ * those that refer to it: item 402 says 0 for all of these and 100 for sound pictures. After an error in a header or a
+ * missing reference every input fails until the next key picture, or one with VID_DECFLAG_FORGET_PARAM_SETS. That flag
+ * forgets only the references: waiting pictures still come. VID_DECFLAG_NO_OUTPUT works as with SVAC. On-screen text is
+ * drawn into the pictures, with a font from /usr/share/fonts or /usr/local/share/fonts; without one there is no text.
+ * Nothing is decrypted or authenticated. Of several pictures in one input only the last is decoded; it is an error when
+ * it needs the others. */
 
 typedef struct VidDecStatis {
     uint32_t au32Words[6];
