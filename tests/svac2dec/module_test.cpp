@@ -101,7 +101,7 @@ TEST(Svac2Module, GoesOnBehindPicturesWithoutSoundData) {
     const Sequence wide = {.width = 640};
     for (const auto& [input, name, next] : cases)
         EXPECT_EQ((Answers{"I", name, next, next, "I", "P"}),
-                  OutcomesOf({Key(wide), input, InterHeader(2) + Slice(3, 40000), Inter(3), Key(wide, 4), Inter(5)}));
+                  OutcomesOf({Key(wide), input, Inter(2), Inter(3), Key(wide, 4), Inter(5)}));
 }
 
 TEST(Svac2Module, DecodesOnlyWhatHasItsOwnHeader) {

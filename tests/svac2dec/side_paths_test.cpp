@@ -300,11 +300,13 @@ TEST(Svac2SidePaths, PassesOverTheEndOfATile) {
     // Behind four bytes of which the last is partly used: the rest of that, another byte, and a zero that pads
     for (const auto& [last, end] : {std::pair<u8, s32>(0xA5, 5), {0xC5, 6}}) {
         const Bytes data = {0x12, 0x34, 0x56, 0x78, last, 0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-        SVAC2DecReader reader;
-        SVAC2DecReaderInit(reader, data.data(), static_cast<s32>(data.size()));
-        SVAC2DecReadLiteral(reader, 20);
-        SVAC2DecSkipEnd(reader, data.data());
-        EXPECT_EQ(end, SVAC2DecReaderFindEnd(reader) - data.data());
+        for (const s32 left : {0, 4, 6}) {
+            SVAC2DecReader reader;
+            SVAC2DecReaderInit(reader, data.data(), end + left);
+            SVAC2DecReadLiteral(reader, 20);
+            EXPECT_EQ(left <= 4, SVAC2DecSkipEnd(reader, data.data())) << left << " bytes more than should be left";
+            EXPECT_EQ(end, SVAC2DecReaderFindEnd(reader) - data.data());
+        }
     }
 }
 

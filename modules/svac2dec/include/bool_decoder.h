@@ -117,7 +117,7 @@ s32 SVAC2DecReadBoolUvlc(SVAC2DecReader& reader);
 s32 SVAC2DecReadEPExGolomb(SVAC2DecReader& reader);
 
 // Behind the last decision: passes over the bits that close the data, which began at `data`. False: these are missing,
-// and the last decisions were not those of the encoder.
+// or more than these and padding is left, so the decisions were not those of the encoder.
 bool SVAC2DecSkipEnd(SVAC2DecReader& reader, const u8* data);
 
 // Behind the last byte of which the reader has used a bit.

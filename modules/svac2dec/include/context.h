@@ -94,7 +94,7 @@ struct SVAC2DecContext {
     u8* pu8UnitCopy;  // a worker's own copy of the units
 
     u32 u32Status;
-    bool bCutShort;  // the data of a tile ended too early
+    bool bMisread;  // a tile did not end where its data does
     SVAC2DecAuthData tAuthData;
 
     s32 l32MiCols, l32MiRows;

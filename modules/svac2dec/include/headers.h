@@ -119,7 +119,7 @@ struct SVAC2DecHeaderState {
     SVAC2DecProbContext tProbs;
     s8 as8StoredSets[kStoredRefSets][kMaxRefs];
     s32 l32LastRefCount;  // of the last inter picture
-    bool bSound;          // neither this header nor one since the last key picture was cut short or came twice
+    bool bSound;          // neither this header nor one since the last key picture was misread or came twice
 };
 
 // Reads a picture header into the state, which is of no use after an error.

@@ -61,6 +61,9 @@ bool SVAC2DecSkipEnd(SVAC2DecReader& reader, const u8* data) {
     const s32 bits = toWholeByte + (EndsPadded(reader, data) ? 16 : 8);
     for (s32 i = 0; i < bits; ++i)
         SVAC2DecRead<1>(reader, kEvenChance);
+    // Some encoders may flush a whole word, or pad with zeros.
+    const u8 *const end = SVAC2DecReaderFindEnd(reader), *const lastWord = reader.ptBufferEnd - 4;
+    if (end < lastWord && std::any_of(end, lastWord, [](u8 byte) { return byte != 0; })) return false;
     return onlyZerosMissing || reader.l32Count >= -8;
 }
 

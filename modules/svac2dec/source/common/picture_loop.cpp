@@ -46,7 +46,7 @@ void SVAC2DecInitDecParam(SVAC2DecContext& context) {
     context.l32MiRows = sps.MiRows();
     context.ptNextBlock = tables.ptBlocks;
     context.tDeltaQ = {pps.u8BaseQIndex, false, false};
-    context.tBlock.bCorrupted = context.bCutShort = false;
+    context.tBlock.bCorrupted = context.bMisread = false;
 
     // Once for the picture: a tile starts with what the tile above has left there.
     const size_t columns = static_cast<size_t>(SVAC2DecMiColsAlignedToSB(sps, sps.MiCols()));
@@ -96,7 +96,7 @@ void DecodeRowOfTile(SVAC2DecContext& context, SVAC2DecTileJob& job, s32 row) {
         DecodeSuperblock(context, job, row, column);
     job.tReader = block.tReader;
     block.bCorrupted |= SVAC2ReaderHasError(block.tReader);
-    if (row + 1 == job.tRows.end) context.bCutShort |= !SVAC2DecSkipEnd(job.tReader, job.pu8Data);
+    if (row + 1 == job.tRows.end) context.bMisread |= !SVAC2DecSkipEnd(job.tReader, job.pu8Data);
 }
 
 // Until the previous picture has stored the vectors of this many superblocks

@@ -117,7 +117,7 @@ u32 PreparePicture(SVAC2DecMTDecoder& decoder, SVAC2DecContext& context, u32 use
 
 // The frames that the picture builds on have ended before it.
 bool IsSound(const SVAC2DecContext& context) {
-    return context.u32Status == 0 && !context.bCutShort && context.ptFrame->bSound &&
+    return context.u32Status == 0 && !context.bMisread && context.ptFrame->bSound &&
            (!context.ptPrevious || context.ptPrevious->bSound) &&
            std::ranges::all_of(context.atRef, [](const auto& ref) { return !ref.ptFrame || ref.ptFrame->bSound; });
 }
