@@ -1,6 +1,6 @@
 # The folders whose code runs once a picture or less. All other code of the modules is compiled with -O3, wherever it
 # lies: a file loses that only by moving into one of these.
-set(ORV_SELDOM "/source/common/([a-z0-9]*(dec|enc)(_dpb)?|(jpeg_)?(de|en)coder|img_[a-z]+|rate_control)/")
+set(ORV_SELDOM "/source/common/(control|dpb)/")
 
 # Adds the module in modules/<name> as object library orv_<name>, with every .cpp below its folder. A file named *_sse2,
 # *_ssse3 or *_sse4 gets that instruction set and no later one.

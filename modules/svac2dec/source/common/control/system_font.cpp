@@ -1,8 +1,8 @@
 // Finds a font of the system for the on-screen text. Nothing here throws: where memory runs out there is no font.
 #define _FILE_OFFSET_BITS 64  // else 32-bit builds don't see every file
 
-#include <fts.h>
 #include <ft2build.h>
+#include <fts.h>
 #include FT_FREETYPE_H
 #include <strings.h>
 #include <sys/stat.h>
