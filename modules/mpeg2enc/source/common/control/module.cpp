@@ -95,13 +95,13 @@ u32 Mpeg2EncCreate(void** handle, const Mpeg2EncOpenParam& param, VideoManager* 
     encoder->counter.keyInterval = param.keyInterval;
     encoder->toldFrameRate = param.rates.frameRate;
     Mpeg2EncRcInit(encoder->rc, param.rates);
-    Mpeg2EncGlobalInit();
     *handle = encoder;
     return 0;
 }
 
 u32 Mpeg2EncOpen(void** handle, const VidEncParam* param, VideoManager* manager) {
     if (!handle || !param || !manager) return kNullPointer;
+    Mpeg2EncGlobalInit();  // the check of the size writes macroblocks
     return Mpeg2EncCreate(handle, Mpeg2EncOpenParam::Of(param->tCodec), manager);
 }
 
