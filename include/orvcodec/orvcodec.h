@@ -593,11 +593,12 @@ enum {
  * extensions are refused by name, and so are items 100 and 102 to 104 at Open. Slices and parameter sets that follow a
  * whole picture in the same input are passed over without an error. */
 
-/* H.264: a call answers one picture or one error, the same ones in the same order with any number of workers, but later
- * with more; a flush hands out the rest. After a failed picture all are refused with its error up to the next key
- * picture, or an input with VID_DECFLAG_FORGET_PARAM_SETS: ask the camera for a key picture at the first error. That is
- * an IDR or I picture, or the one that ends a gradual refresh. A stream starts at such a picture, too; what comes or is
- * shown before it is passed over. Lost slices and pictures are no error, but filled or left out. With
+/* H.264: an input has at most 1 MB (4 MB for sizes above 1920x1088). A call answers one picture or one error, the same
+ * ones in the same order with any number of workers, but later with more; a flush hands out the rest. After a failed
+ * picture all are refused with its error up to the next key picture, or an input with VID_DECFLAG_FORGET_PARAM_SETS:
+ * ask the camera for a key picture at the first error. (One that is shown before the latest key picture fails alone.)
+ * Key pictures are IDR and I pictures, and the one that ends a gradual refresh. A stream starts at such a picture, too;
+ * what comes or is shown before it is passed over. Lost slices and pictures are no error, but filled or left out. With
  * VID_ITEM_DEC_VALID_MAP item 402 tells how much of a picture is sound, also of those predicted from something lost. A
  * frame that lacks a field is answered by ERR_VID_H264DEC_LOST_FIELD. Parameter sets and messages may be inputs of
  * their own, the slices of a picture may not. Of several pictures in an input one is decoded, rather an IDR picture.
@@ -630,7 +631,7 @@ typedef struct VidDecOutput {
     int32_t l32Width;    /* of the decoded picture */
     int32_t l32Height;
     int32_t l32PictureType;
-    int32_t l32ImageType; /* VidImageType of the decoded picture */
+    int32_t l32ImageType; /* VidImageType, where the stream tells it as our encoders do; else VID_IMAGE_FRAME or 0 */
     int32_t l32NoPicture; /* not for hosts */
     uint32_t u32UserValue;
     uint8_t u8LastPicture; /* flush: not 0 when at most one picture is left */

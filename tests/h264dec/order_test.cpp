@@ -167,6 +167,37 @@ TEST(H264Order, PicturesAndErrors) {
     }
 }
 
+// Behind a flush a stream may go on, or begin elsewhere with any key picture.
+TEST(H264Order, FlushesInTheMiddle) {
+    const auto between = [](u32 frameNum, s32 poc) {
+        return Unit({.type = 'B', .level = 0, .frameNum = frameNum, .poc = poc, .reference = false});
+    };
+    const Bytes flush;
+    const struct {
+        const char* name;
+        std::vector<Bytes> units;
+        std::vector<s32> levels;
+    } cases[] = {
+        {"a jump: what was before is no reference any more",
+         {Idr(1), Intra(2, 1, 26), flush, Intra(3, 9, 20), Intra(4, 10, 28), between(11, 24)},
+         {1, 2, 3, 4, 4}},
+        {"joined, and flushed behind every picture: those shown before the first lack their references",
+         {Intra(1, 4, 8), flush, between(5, 4), flush, between(5, 6), flush, Repeat(5, 12)},
+         {1, 1}},
+    };
+    for (const auto& [name, units, levels] : cases) {
+        H264Decoder decoder(352, 288);
+        for (const Bytes& unit : units)
+            unit.empty() ? decoder.Flush() : static_cast<void>(decoder.Decode(unit));
+        decoder.Flush();
+        std::vector<s32> shown;
+        for (const DecodedPicture& picture : decoder.pictures)
+            shown.push_back(picture.samples[0]);
+        EXPECT_EQ(levels, shown) << name;
+        EXPECT_TRUE(decoder.errors.empty()) << name;
+    }
+}
+
 TEST(H264Order, ListModificationsThatLeadNowhere) {
     const StreamParams fields = {.framesOnly = false};
     const Bytes noReference = Unit({.type = 'I', .level = 1, .reference = false}, fields);

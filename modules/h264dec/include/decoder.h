@@ -69,6 +69,7 @@ struct H264DecMTDecoder {
     s32 l32PrevFrameNum;      // of the latest picture; 0 when it restarted the counts
     u32 u32PrevIdrPicId;      // of the latest picture, or kNoIdrPicture
     u8 u8PrevIsReference;     // the latest picture
+    u8 u8Flushed;             // behind it
     s32 l32RecoveryFrameCnt;  // of an SEI message that waits for its picture, or kNoRecovery
     s32 l32RecoveryFrameNum;  // kNoRecovery, or the frame_num from which pictures are whole
 

@@ -11,6 +11,8 @@
 // All pictures are decoded in every state, since a gradual refresh ends at a key picture that needs those before it.
 #pragma once
 
+#include <optional>
+
 #include "h264dec/include/dpb.h"
 #include "runtime/include/answer_queue.h"
 
@@ -44,7 +46,10 @@ class H264DecOutputOrder {
     void NoteLoss();                      // references lack between the latest picture and the next one
 
     // Nothing is held back any longer. The references stay, for a stream that goes on after the flush.
-    void Finish() { ReleaseBeyond(0, 0); }
+    void Finish();
+
+    // The stream goes on elsewhere, with a key picture.
+    void Rejoin();
 
     // Forgets what is not owed yet, and waits for a key picture again.
     void Discard();
@@ -77,9 +82,10 @@ class H264DecOutputOrder {
     s64 lastFailedCall_;
     bool refreshFailed_;
     bool behindLoss_;  // the next picture but B pictures
-    // A key picture, until it leaves those held back. What is shown before it and comes meanwhile may lack references,
-    // but nothing later refers to that. Null behind an IDR picture, which nothing refers across.
-    const H264DecFrameStore* lastKey_;
+    // The output key of a key picture, until it leaves those held back; behind a flush, as long as B pictures come.
+    // What is shown before it and comes meanwhile may lack references, but nothing later refers to that. None behind an
+    // IDR picture, which nothing refers across.
+    std::optional<s64> lastKey_;
     bool leadingLack_;  // it does: the stream was joined there, or such a picture has failed
 
     s32 delay_;

@@ -192,6 +192,13 @@ void H264DecRepadFrameStores(H264DecMTDecoder& decoder, H264DecBorders borders) 
     }
 }
 
+// The stream leaves out pictures on the way to this one, or repeats one. Behind a flush, a host may have jumped to it.
+void LeaveGap(H264DecMTDecoder& decoder, const H264DecSliceState& slice) {
+    if (!decoder.u8Flushed || slice.tParams.u8SliceType != kSliceI) return DistrustReferences(decoder);
+    decoder.tDpb.tRefs.l32Count = 0;
+    decoder.tOrder.Rejoin();
+}
+
 // The store that the picture is decoded into: that of its first field, or another one.
 H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit, const H264DecSubDecoder& sub,
                                const VidDecInput& input) {
@@ -202,8 +209,9 @@ H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUni
         decoder.tDpb.tRefs.l32Count = 0;
     else if (sub.tSps.u8GapsInFrameNumAllowedFlag)
         H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, missing, slice.l32FrameNum);
-    else if (missing > 0 || slice.l32FrameNum == decoder.l32PrevRefFrameNum)  // a repeated picture spoils them, too
-        DistrustReferences(decoder);
+    else if (missing > 0 || slice.l32FrameNum == decoder.l32PrevRefFrameNum)
+        LeaveGap(decoder, slice);
+    decoder.u8Flushed = 0;
     H264DecFrameStore* store = TakeStore(decoder);
     if (!store) return nullptr;
     store->u32PicId = decoder.tDpb.u32LastPicId = std::max(decoder.tDpb.u32LastPicId + 2, 2u);  // wraps past 0

@@ -115,6 +115,7 @@ u32 Flush(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& out
     H264DecDrain(decoder);
     H264DecCloseFirstField(decoder);
     decoder.tOrder.Finish();
+    decoder.u8Flushed = 1;
     const u32 answer = Deliver(decoder, input, output);
     output.u8LastPicture = decoder.tOrder.Empty();
     return answer;

@@ -30,10 +30,13 @@ void H264DecOutputOrder::Judge(const H264DecOutcome& outcome) {
         behindLoss_ = false;
         ReleaseBeyond(0, kLostField);
     }
+    if (heldCount_ == 0 && outcome.ptStore && !outcome.u8SecondField && !MayOvertake(*outcome.ptStore))
+        lastKey_.reset();
     if (good && key && (state_ != kPlaying || !lastKey_)) {
         leadingLack_ = state_ != kPlaying;
         state_ = kPlaying;
-        lastKey_ = outcome.u8Idr ? nullptr : outcome.ptStore;
+        lastKey_.reset();
+        if (!outcome.u8Idr) lastKey_ = outcome.ptStore->s64OutputKey;
     }
     const bool passedOver = IsPassedOver(outcome, key);
     if (good && !passedOver && state_ == kPlaying) {
@@ -63,7 +66,7 @@ bool H264DecOutputOrder::IsPassedOver(const H264DecOutcome& outcome, bool key) c
 }
 
 bool H264DecOutputOrder::IsShownBeforeKey(const H264DecFrameStore& store) const {
-    return lastKey_ && store.s64OutputKey < lastKey_->s64OutputKey;
+    return lastKey_ && store.s64OutputKey < *lastKey_;
 }
 
 void H264DecOutputOrder::Refuse(const H264DecOutcome& outcome, bool key) {
@@ -98,7 +101,7 @@ void H264DecOutputOrder::ReleaseBeyond(s32 limit, u32 lostField) {
         H264DecFrameStore& store = **first;
         std::copy(first + 1, held_ + heldCount_, first);
         releasedKey_ = std::max(releasedKey_, store.s64OutputKey);
-        if (&store == lastKey_) lastKey_ = nullptr;
+        if (store.s64OutputKey == lastKey_) lastKey_.reset();
         if (store.u8Unwanted)
             H264DecReleaseOutput(store);
         else
@@ -130,11 +133,22 @@ void H264DecOutputOrder::QueueError(u32 status) {
         queue_.Add({nullptr, status});
 }
 
+void H264DecOutputOrder::Finish() {
+    const std::optional<s64> lastKey = lastKey_;
+    ReleaseBeyond(0, 0);
+    lastKey_ = lastKey;
+}
+
+void H264DecOutputOrder::Rejoin() {
+    lastKey_.reset();
+    state_ = kJoining;
+}
+
 void H264DecOutputOrder::Discard() {
     Finish();
     while (FirstWaiting() != queue_.end())
         if (H264DecFrameStore* const store = queue_.Take(FirstWaiting()).ptStore) H264DecReleaseOutput(*store);
-    state_ = kJoining;
+    Rejoin();
 }
 
 void H264DecOutputOrder::SettleCall() {
