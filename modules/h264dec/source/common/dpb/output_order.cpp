@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <utility>
 
 #include "h264dec/include/errors.h"
 
@@ -26,12 +27,10 @@ bool MayOvertake(const H264DecFrameStore& store) {
 
 void H264DecOutputOrder::Judge(const H264DecOutcome& outcome) {
     const bool good = outcome.u32Status == 0, key = IsKeyPicture(outcome);
-    if (behindLoss_ && outcome.ptStore && !MayOvertake(*outcome.ptStore)) {
-        behindLoss_ = false;
-        ReleaseBeyond(0, kLostField);
+    if (outcome.ptStore && !MayOvertake(*outcome.ptStore)) {
+        if (std::exchange(behindLoss_, false)) ReleaseBeyond(0, kLostField);
+        if (heldCount_ == 0 && !outcome.u8SecondField) lastKey_.reset();
     }
-    if (heldCount_ == 0 && outcome.ptStore && !outcome.u8SecondField && !MayOvertake(*outcome.ptStore))
-        lastKey_.reset();
     if (good && key && (state_ != kPlaying || !lastKey_)) {
         leadingLack_ = state_ != kPlaying;
         state_ = kPlaying;
