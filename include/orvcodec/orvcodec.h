@@ -89,12 +89,12 @@ typedef struct VidParamList {
 enum {
     VID_ITEM_DEC_VALID_MAP = 100,      /* VidSwitchItem: track which samples are valid (H.264, SVAC) */
     VID_ITEM_DEC_IMAGE_TYPE = 101,     /* VidSwitchItem: VidImageType of the decoded pictures */
-    VID_ITEM_DEC_DEINTERLACE = 102,    /* VidDeinterlaceItem (H.264, SVAC, MPEG-4) */
+    VID_ITEM_DEC_DEINTERLACE = 102,    /* VidDeinterlaceItem (H.264, SVAC) */
     VID_ITEM_DEC_STRUCT_HINT = 103,    /* VidStructHintItem (H.264, SVAC) */
     VID_ITEM_DEC_DIGEST_CHECK = 104,   /* VidSwitchItem: check the digest in the stream (H.264, SVAC) */
     VID_ITEM_DEC_THREADS = 105,        /* VidDecThreadItem (H.264, H.265, SVAC, SVAC2) */
     VID_ITEM_DEC_OUT_VALID_AREA = 402, /* VidDecOutItem, in VidDecOutput: share of the picture that is valid */
-    VID_ITEM_DEC_OUT_DIGEST = 403,     /* VidDecOutItem, in VidDecOutput: 1 when the digest matched */
+    VID_ITEM_DEC_OUT_DIGEST = 403,     /* VidDecOutItem, in VidDecOutput: 0 when a digest did not match */
     VID_ITEM_DEC_CROP = 501            /* VidDecCropParam */
 };
 
@@ -152,7 +152,7 @@ typedef struct VidEncThreadItem {
     uint32_t u32Type;
     int32_t l32Count;   /* 1 to 8 */
     int32_t l32CpuFlag; /* 1: bind thread i to processor al32Cpu[i] */
-    int32_t al32Cpu[8]; /* -1: not bound */
+    int32_t al32Cpu[8]; /* -1: not bound; processors are counted modulo 32, as in H265EncExtParam */
 } VidEncThreadItem;
 
 /* The coding tools of the H.265 encoder; the values in brackets hold without this record. It takes the place of all
@@ -191,9 +191,12 @@ typedef struct VidLogoStepItem {
     int32_t l32Enable; /* 0 hides the logo and its banner */
 } VidLogoStepItem;
 
-typedef struct VidDecOutItem { /* 402 and 403; clear it before the call */
+/* Clear it before the call. 402 speaks of the picture that comes out, 403 of the input, whose picture may come later.
+ * An input without a digest counts as a match. With VID_ITEM_DEC_DIGEST_CHECK every call needs 403, but for a flush,
+ * which leaves it alone. */
+typedef struct VidDecOutItem {
     uint32_t u32Type;
-    int32_t l32Value; /* 403: 1 when the digest matched */
+    int32_t l32Value; /* 403: 0 when a digest did not match, else 1 */
     int32_t al32Reserved[10];
     int32_t l32ValidArea; /* 402: 0 to 100 per cent */
 } VidDecOutItem;
@@ -201,7 +204,8 @@ typedef struct VidDecOutItem { /* 402 and 403; clear it before the call */
 /* ---- Parts of the parameter records ------------------------------------------------------------ */
 
 /* A raw picture of the host, one plane right behind the other: width * height * 3 / 2 bytes with 4:2:0 chroma, else
- * width * height * 2. Sizes are even, the height of VID_IMAGE_FIELD a multiple of 4. */
+ * width * height * 2. Sizes are even, the height of VID_IMAGE_FIELD a multiple of 4. From a width of some 4,400 samples
+ * on, scaling may be refused. */
 typedef struct VidPictureDesc {
     uint32_t u32YuvType;
     int32_t l32ImageType;
@@ -220,7 +224,7 @@ typedef struct VidLogoPart {
     const uint8_t* pu8Logo; /* pixels in the layout of the pictures */
     uint32_t u32Reserved1;
     const uint8_t* pu8Alpha; /* laid out like the logo, but U and V of planar layouts and NV12 share one plane;
-                              * 255 keeps the background, smaller values show more of the logo */
+                              * 255 keeps the background, smaller values show more of the logo. Never null */
     int32_t l32Opaque;       /* 255: copy the logo, ignore the alpha bytes */
     int32_t l32LogoWidth;
     int32_t l32LogoHeight;
@@ -235,7 +239,8 @@ typedef struct VidLogoPart {
     int32_t l32RefWidth;
     int32_t l32RefHeight;
     int32_t l32TextMode;          /* 1: the alpha bytes are a text, drawn light or dark to stand out; of the pixels
-                                   * only the chroma counts, 128 for grey */
+                                   * only the chroma counts, 128 for grey; a text drawn at a quarter of
+                                   * its size has their luma, too */
     int32_t l32LineHeight;        /* text: logo rows a line */
     int32_t l32CharNum;           /* text: at most 1000 */
     const uint8_t* pu8TextLayout; /* text: for each line one byte a character, its width, and a 0 */
@@ -376,9 +381,10 @@ typedef struct VidEncCodecPart {
 
 enum { VID_PREPROC_DIRECT = 1, VID_PREPROC_NOISE = 2, VID_PREPROC_DEINTERLACE = 3 };
 
-/* Chooses the stages in front of the codec. Without it, pictures up to 720x576 pass the noise filter, except for JPEG;
- * Open decides that for good. Unless the record is direct or names the deinterlacer, pictures of 352, 704 or 720 by 480
- * or 576 are deinterlaced when the frame rate is below a capture rate of 25 or 30. */
+/* Chooses the stages in front of the codec. Without it, pictures up to 720x576 pass the noise filter, except for JPEG.
+ * Open decides that; a SetParam with JPEG or in direct mode ends it for good. Unless the record is direct or names the
+ * deinterlacer, pictures of 352, 704 or 720 by 480 or 576 are deinterlaced when the frame rate is below a capture rate
+ * of 25 or 30. */
 typedef struct VidEncPreProcParam {
     int32_t l32Type;  /* direct: the picture goes to the codec as it is, of its size and without overlays; leave the
                        * words 0 */
@@ -403,7 +409,7 @@ typedef struct VidEncParam {
 typedef struct VidEncInput {
     uint8_t* pu8Picture; /* planes contiguous. Filters and overlays write into it, unless it is scaled or converted: of
                           * several streams from one picture, code these first */
-    int32_t l32ForceKey; /* not 0: code a key picture */
+    int32_t l32ForceKey; /* not 0: code a key picture; it waits when these are a second ahead of the frame rate */
     int32_t l32CodecWord;
 } VidEncInput;
 
@@ -435,7 +441,8 @@ typedef struct VidEncOutput {
  *               0x10000  High: also the 8x8 transform
  *               0x20000  also flat scaling lists; 0x40000: and two threads
  *               below 0x100: single tools, 0x08 partitions, 0x10 deblocking, 0x40 intra 4x4, 0x80 full search
- * SetParam with other tools brings a key picture. GetStatus reports single tools, also those that no host can name so.
+ * Streams say level 3.0 with Baseline and else 4.1, at every size. SetParam with other tools brings a key picture.
+ * GetStatus reports single tools, also those that no host can name so.
  *
  * Fields: l32Interlaced 1 with VID_IMAGE_FIELD codes two field pictures a call. The codec takes every other line as a
  * field, so give it VID_IMAGE_FRM_I pictures, of a height that is a multiple of 32. Decoders weave them back.
@@ -465,15 +472,19 @@ typedef struct VidEncOutput {
  * the QP is fixed. A slice ends with the CTU that takes it beyond VID_ITEM_ENC_BS_SIZE, 1200 bytes by default. A
  * picture has at most 1024 slices, up to 720x576 half as many; each tile has an equal share, of which the last slice
  * runs on to the tile's end. SetParam changes rates and QP limits alone, unless it brings another size: that starts a
- * new stream from the whole record. */
+ * new stream from the whole record.
+ * At other sizes than 1280x720 the QP follows the rate from row to row. With one thread at a constant rate, key
+ * pictures then look 2 to 5 dB worse than those before them, and large pictures take some ten to recover.
+ * l32KeySizeMode 1 or VID_ITEM_ENC_THREADS avoids most of that. */
 #define VID_H265_MAX_BYTES(width, height) ((width) <= 704 && (height) <= 576 ? 5120000 : 10240000)
 
 /* MPEG-4, H.263 and MPEG-2 code I and P pictures with quantisers from 1 to 31 and write no more than these bytes. A
  * picture that needs more is refused with an error and 0 bytes; the stream stays whole, and the next picture gets a
  * coarser quantiser if the limits allow it. A refused key picture is tried again at once, or once a second when the
- * coarsest does not make it fit. SetParam leaves the rates alone when the upper bit rate is 0. Bits spent above the bit
- * rate are paid back, up to eight seconds' worth; bits that were saved are not spent later, so a scene with quiet
- * spells stays below the rate.
+ * coarsest does not make it fit. SetParam leaves the rates alone, and answers 0, when the upper bit rate is 0 or a
+ * quantiser limit out of range, in MPEG-4 and H.263 also when the upper frame rate is 0. Bits spent above the bit rate
+ * are paid back, up to eight seconds' worth; bits that were saved are not spent later, so a scene with quiet spells
+ * stays below the rate.
  *
  * MPEG-4: sizes up to 4080, frame rates up to 30, capture rates up to 31, bit rates above 1000. Tool flags 0x100: whole
  * samples; 0x200: half samples; 0x400: also four vectors; 0x800: these in half samples too; 0: by the picture's size.
@@ -536,15 +547,16 @@ typedef struct VidDecCropParam {
 enum { VID_DECMODE_DIRECT = 1, VID_DECMODE_FILTER = 2 };
 
 /* In direct mode the codec itself writes planar 4:2:0 of the stream's size into the host's buffer, which must have
- * room for the largest picture with both sides rounded up to a multiple of 16. JPEG pictures of odd sizes can be had in
- * this mode only: their chroma planes have half the size, rounded down, and V begins at width * height * 5 / 4. */
+ * room for the largest picture with both sides rounded up to a multiple of 16. JPEG and MPEG-4 pictures of odd sizes
+ * can be had in this mode only: their chroma planes have half the size, rounded down, and V begins behind 5/4 of
+ * width * height. */
 typedef struct VidDecModeParam {
     int32_t l32Type;
-    int32_t l32Value; /* filter: 3 deblocks the decoded pictures */
+    int32_t l32Value; /* filter: 3 deblocks the decoded pictures, if Open asked for it with VID_YUV_420 output */
 } VidDecModeParam;
 
-/* Outside direct mode, an instance that is opened for exactly 640x480 or 800x600 with VID_YUV_420 output softens
- * pictures of these sizes, except those of JPEG. */
+/* Outside direct mode, an instance that is opened for exactly 640x480 or 800x600 with VID_YUV_420 output, and not for
+ * JPEG, softens pictures of these sizes. */
 typedef struct VidDecParam {
     VidDecCodecPart tCodec;
     uint32_t au32Reserved1[3];
@@ -587,11 +599,12 @@ enum {
  * start at any IDR or CRA picture. A picture with missing slices is an error. What refers to it, or to a lost picture,
  * still comes, with a VID_ITEM_DEC_OUT_VALID_AREA of 0 in place of 100; only a loss that leaves no gap in the order
  * counts, as that of a whole group of pictures, goes unnoticed. After a damaged slice, or a picture with nothing to
- * predict from, all are refused up to the next IDR or CRA picture, or an input with VID_DECFLAG_FORGET_PARAM_SETS. That
- * flag drops the references and what is held back for its order; pictures that are due still come, and the parameter
- * sets stay. Leading pictures (RASL, RADL), TSA, STSA and BLA pictures, scaling lists, lossless blocks and PPS
- * extensions are refused by name, and so are items 100 and 102 to 104 at Open. Slices and parameter sets that follow a
- * whole picture in the same input are passed over without an error. */
+ * predict from, all are refused up to the next IDR or CRA picture; a stream that is only refreshed little by little
+ * does not come back. VID_DECFLAG_FORGET_PARAM_SETS drops the references and what is held back for its order; pictures
+ * that are due still come, and the parameter sets stay. Refused by name are RASL, RADL, TSA, STSA and BLA pictures,
+ * no_output_of_prior_pics_flag, scaling lists, lossless blocks, PPS extensions, output_flag_present_flag, extra slice
+ * header bits, layer sets, more than 20 short-term reference sets, and at Open items 100 and 102 to 104. Slices and
+ * parameter sets that follow a whole picture in the same input are passed over without an error. */
 
 /* H.264: an input has at most 1 MB (4 MB for sizes above 1920x1088). A call answers one picture or one error, the same
  * ones in the same order with any number of workers, but later with more; a flush hands out the rest. After a failed
@@ -599,21 +612,25 @@ enum {
  * ask the camera for a key picture at the first error. (One that is shown before the latest key picture fails alone.)
  * Key pictures are IDR and I pictures, and the one that ends a gradual refresh. A stream starts at such a picture, too;
  * what comes or is shown before it is passed over. Lost slices and pictures are no error, but filled or left out. With
- * VID_ITEM_DEC_VALID_MAP item 402 tells how much of a picture is sound, also of those predicted from something lost. A
- * frame that lacks a field is answered by ERR_VID_H264DEC_LOST_FIELD. Parameter sets and messages may be inputs of
- * their own, the slices of a picture may not. Of several pictures in an input one is decoded, rather an IDR picture.
- * Streams with fields may have up to 128, but as a call answers one, those beyond 12 that wait are lost, the oldest
- * first, and ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then. VID_DECFLAG_NO_OUTPUT means the picture of its input:
- * older ones that are due still come if there is a buffer. A flush with it drops all pictures. Those that SetParam has
- * made too large are passed over. Three warnings about missing references go to standard output, each at most once for
- * an instance. */
+ * VID_ITEM_DEC_VALID_MAP item 402 tells how much of a picture is sound, also of those predicted from something lost;
+ * only a loss that leaves no gap in the frame numbers, as that of a key picture may, goes unnoticed. A frame that lacks
+ * a field is answered by ERR_VID_H264DEC_LOST_FIELD, at a flush by that or by 0. A picture that is shown before more
+ * than two of those that came earlier comes out too late. Parameter sets and messages may be inputs of their own, the
+ * slices of a picture may not. Of several pictures in an input one is decoded, rather an IDR picture. Streams with
+ * fields may have up to 128, but as a call answers one, those beyond 12 that wait are lost, the oldest first, and
+ * ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then. VID_DECFLAG_NO_OUTPUT means the picture of its input: older ones
+ * that are due still come if there is a buffer. A flush with it drops all pictures. Those that SetParam has made too
+ * large are passed over. Three warnings about missing references go to standard output, each at most once for an
+ * instance. */
 typedef struct VidDecInput {
-    const uint8_t* pu8Stream; /* one access unit; README.md tells where one begins */
+    const uint8_t* pu8Stream; /* one access unit; STREAMS.md tells where one begins */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used; behind the last picture a byte may be
-                               * left. An input that is empty or too long is answered ahead of older pictures */
+                               * left. An input that is empty, or too long (but not in H.264), is answered ahead of
+                               * older pictures */
     int32_t l32NoPostProc;    /* not 0: return right after the codec */
     uint32_t u32UserValue;    /* comes back with the picture, but not with an error */
-    uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back, until VID_NO_PICTURE */
+    uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back, until VID_NO_PICTURE; errors of
+                               * earlier inputs may come in between */
     uint8_t u8MbInfo;         /* 1: fill in ptMbInfo of the output (direct mode, H.264) */
     uint8_t au8Reserved[2];
     uint32_t u32Flags;
@@ -631,7 +648,7 @@ typedef struct VidDecOutput {
     int32_t l32Width;    /* of the decoded picture */
     int32_t l32Height;
     int32_t l32PictureType;
-    int32_t l32ImageType; /* VidImageType, where the stream tells it as our encoders do; else VID_IMAGE_FRAME or 0 */
+    int32_t l32ImageType; /* VID_IMAGE_FRAME, also for woven fields; 0 from H.263 and MPEG-2 */
     int32_t l32NoPicture; /* not for hosts */
     uint32_t u32UserValue;
     uint8_t u8LastPicture; /* flush: not 0 when at most one picture is left */
@@ -645,21 +662,22 @@ typedef struct VidDecOutput {
  * Open l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8. Pictures that SetParam has made too large fail. After
  * an error, and where a host joins a stream, pictures are sound again from VID_PICTURE_I on, in MPEG-2 but for the B
  * pictures right behind it; until then they are predicted from what is there. A picture that is lost as a whole is not
- * noticed: the host has to know of it. A host that seeks flushes first.
+ * noticed: the host has to know of it.
  *
  * MPEG-4: an input is one I or P VOP, of any size up to 1920x1088, with the headers in front of it. Headers alone are
  * taken, but answered with ERR_VID_MPEG4DEC_BITSTREAM; a layer that is refused fails every call until the next good
- * layer header, more than 128 bytes of user data only their own. A VOP that is not coded repeats the last picture as
- * VID_PICTURE_SKIPPED. Lost video packets are no error: their macroblocks stay as they were. Block edges are smoothed
- * where the quantiser is above 10, or above 30 when the low four bits of u32Flags make 3 or more. With
- * VID_DECFLAG_NO_OUTPUT a P VOP answers 0 without writing its picture. Nothing is deinterlaced.
+ * layer header. A VOP that is not coded repeats the last picture as VID_PICTURE_SKIPPED. Lost video packets are no
+ * error, but for the last of a VOP: their macroblocks stay as they were. Block edges are smoothed where the quantiser
+ * is above 10, or above 30 when the low four bits of u32Flags make 3 or more. With VID_DECFLAG_NO_OUTPUT a P VOP
+ * answers 0 as well, but what is in the buffer then is not its picture. Nothing is deinterlaced.
  *
  * H.263: I and P pictures up to 1920x1088, baseline or with PLUSPTYPE, and of the optional modes Annex T alone. An
  * input may hold several pictures: the next call goes on behind the l32Length that a good one writes back. 800x608
  * comes out as 800x600. In both formats a damaged picture fails, may be written in part, and is not predicted from.
  *
  * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE, and
- * so do P and B pictures whose references have not come, such as the first B pictures after a seek. Pictures come in
+ * so do P and B pictures whose references have not come, such as the first B pictures after a seek. A flush announces
+ * one. Streams that are refreshed little by little, without I pictures, are shown once that is done. Pictures come in
  * decoding order: a host shows those of the type VID_PICTURE_MPEG2_B at once, and every other when the next I or P
  * picture has come. What a picture has lost is filled from the last one, or from its other field, and the call answers
  * ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT. In direct mode the host's buffer then holds the filled picture, and
@@ -669,20 +687,20 @@ typedef struct VidDecOutput {
  *
  * H.263 and MPEG-2 read no flags. */
 
-/* JPEG: an input is one baseline file of three components, 4:2:0 or 4:2:2; both come out as 4:2:0. Progressive, grey
- * and 4:4:4 files are refused. The first field of a Motion-JPEG picture answers VID_NO_PICTURE; the second completes
- * it, in direct mode in the same buffer, and without the first one answers VID_NO_PICTURE too. A damaged picture fails
- * and may be written in part. */
+/* JPEG: an input is one baseline file of three components, 4:2:0 or 4:2:2 (luma sampled 2x1); both come out as 4:2:0.
+ * Progressive, grey and 4:4:4 files are refused. The first field of a Motion-JPEG picture answers VID_NO_PICTURE; the
+ * second completes it, in direct mode in the same buffer, and without the first one answers VID_NO_PICTURE too. A
+ * damaged picture fails and may be written in part. */
 
 /* SVAC2: an input is one access unit with start codes, of at most 1 MB (2 MB when the largest picture, rounded up to
  * 128, exceeds 1920 x 1088). Pictures and errors come in decoding order, one a call, with workers some calls late; the
  * flush brings the rest. A picture whose data is damaged is an error, or still comes where it could be read, and so do
- * those that refer to it: item 402 says 0 for all of these and 100 for sound pictures. After an error in a header or a
- * missing reference every input fails until the next key picture, or one with VID_DECFLAG_FORGET_PARAM_SETS. That flag
- * forgets only the references: waiting pictures still come. VID_DECFLAG_NO_OUTPUT works as with SVAC. On-screen text is
- * drawn into the pictures, with a font from /usr/share/fonts or /usr/local/share/fonts; without one there is no text.
- * Nothing is decrypted or authenticated. Of several pictures in one input only the last is decoded; it is an error when
- * it needs the others. */
+ * those that refer to it, or that follow a lost picture to which none refers: item 402 says 0 for all of these and 100
+ * for sound pictures. After an error in a header or a missing reference every input fails until the next key picture,
+ * or one with VID_DECFLAG_FORGET_PARAM_SETS. That flag forgets only the references: waiting pictures still come.
+ * VID_DECFLAG_NO_OUTPUT works as with SVAC. On-screen text is drawn into the pictures, with a font from
+ * /usr/share/fonts or /usr/local/share/fonts; without one there is no text. Nothing is decrypted or authenticated. Of
+ * several pictures in one input only the last is decoded; it is an error when it needs the others. */
 
 typedef struct VidDecStatis {
     uint32_t au32Words[6];
@@ -692,10 +710,12 @@ typedef struct VidDecStatis {
 
 /* SetParam takes a whole record, with sizes up to those of Open: a host keeps its own, and passes a changed copy. After
  * a refusal the instance goes on as before, but when another codec or size could not be opened it has no codec until
- * the next SetParam that succeeds. GetStatus is for looking. It fills in what the codec works with, such as padded
- * sizes and no capture rate, which most encoders refuse from SetParam. The MPEG-2 encoder leaves its part as it is;
- * H.265 and SVAC2 answer an error. In direct mode a decoder tells about the codec alone and answers an error. What the
- * record points to is the host's. GetStatis answers zeros. Debug passes text commands to a codec or an image module. */
+ * the next SetParam that succeeds: a decoder then answers a flush with VID_NO_PICTURE and all else with an error.
+ * GetStatus is for looking. It fills in what the codec works with, such as padded sizes and no capture rate, which most
+ * encoders refuse from SetParam. The MPEG-2 encoder leaves its part as it is; H.265 and SVAC2 answer an error. In
+ * direct mode a decoder tells about the codec alone and answers an error. What the record points to is the host's; only
+ * ptCrop and, also while motion detection is off, an encoder's ptParam are filled in. GetStatis answers zeros. Debug
+ * passes text commands to a codec or an image module. */
 typedef struct VideoUnitEncoder VideoUnitEncoder;
 typedef struct VideoUnitDecoder VideoUnitDecoder;
 
