@@ -289,6 +289,38 @@ TEST_P(EncoderFrame, DrawsOverlaysBeforeTheCodec) {
     Close();
 }
 
+// Logos that are not drawn may have been released. Later records leave on their way those alone that they name again.
+TEST_P(EncoderFrame, ForgetsMovingLogosThatAreSwitchedOff) {
+    static const VidEncPreProcParam kDirect = {VID_PREPROC_DIRECT, 0, 0, 0};
+    const VidLogoStepItem onItsWay = {VID_ITEM_LOGO_STEP, 0, 1};
+    const std::vector<uint8_t> others(16 * 8 * 3 / 2, 5);
+    VidEncParam first = Param(VID_CODEC_JPEG, 64, 48);
+    first.tOverlay = MakeOverlays();
+    VidEncParam off = first, direct = first, same = first;
+    off.tOverlay.l32BannerLogoOn = 0;
+    direct.ptPreProc = &kDirect;
+    same.tOverlay.tBannerLogo.atLogo[0].ptItem = &onItsWay;
+    VidEncParam another = same;
+    another.tOverlay.tBannerLogo.atLogo[0].pu8Logo = others.data();
+    const auto encoded = [&] {
+        EXPECT_EQ(0u, Encode(MakePicture(64, 48)));
+        return FindOverlays(Record().picture);
+    };
+    for (const VidEncParam& without : {off, direct}) {
+        ASSERT_EQ(0u, Open(first));
+        EXPECT_EQ(0u, Change(without));
+        EXPECT_EQ(0u, Change(same));
+        EXPECT_EQ("LBM", encoded());
+        EXPECT_EQ(0u, Change(without));
+        Script().setParamAnswer = kFakeCodecError;
+        EXPECT_EQ("ERR_VID_FAKE", EncoderErrorName(Change(first)));
+        Script().setParamAnswer = 0;
+        EXPECT_EQ(0u, Change(another));
+        EXPECT_EQ("LB-", encoded());
+        Close();
+    }
+}
+
 TEST_P(EncoderFrame, TellsWhetherSomethingMoved) {
     uint8_t moved = 9;
     VidEncParam param = Param(VID_CODEC_JPEG, 64, 48);

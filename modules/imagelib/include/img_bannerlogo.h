@@ -20,6 +20,9 @@ u32 ImgBannerLogoGetMemSize(const ImgBannerLogoParam* param, s32* bytes);
 // Draws into planes and strides of the caller's own.
 u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture);
 
+// Nothing is drawn until the next SetParam, and the host may release its logos. Those that come back unchanged go on.
+void ImgBannerLogoSwitchOff(ImgBannerLogoHandle* handle);
+
 // For changes that may still be refused elsewhere: Restore brings back the logos that were there at the last Remember,
 // or none when there has not been one.
 void ImgBannerLogoRemember(ImgBannerLogoHandle* handle);

@@ -13,7 +13,7 @@ void EncoderChain::Open(VideoManager* manager, s32 maxWidth, s32 maxHeight) {
 
 u32 EncoderChain::Configure(EncoderSettings& settings, ImgBannerLogoParam& movingLogos) {
     overlays_.Remember();
-    if (settings.direct) return 0;
+    if (settings.direct) return overlays_.Configure(settings.overlay, movingLogos, manager_);  // all are off
     u32 error = VideoUnitEncSetResizer(settings);
     if (!error) error = overlays_.Configure(settings.overlay, movingLogos, manager_);
     if (!error) error = ConfigureFilters(settings);
@@ -21,9 +21,9 @@ u32 EncoderChain::Configure(EncoderSettings& settings, ImgBannerLogoParam& movin
 }
 
 void EncoderChain::Restore(EncoderSettings& settings) {
+    overlays_.Restore(settings.overlay, manager_);
     if (settings.direct) return;
     VideoUnitEncSetResizer(settings);
-    overlays_.Restore(settings.overlay, manager_);
     ConfigureFilters(settings);
 }
 

@@ -8,7 +8,10 @@ OverlaySettings ReadOverlaySettings(const VidOverlayPart& part, const VidOverlay
 
 u32 Overlays::Configure(const OverlaySettings& settings, ImgBannerLogoParam& movingLogos, VideoManager* manager) {
     if (const u32 error = ConfigureResting(settings, manager)) return error;
-    if (!settings.movingLogosOn) return 0;
+    if (!settings.movingLogosOn) {
+        if (movingLogos_.Get()) ImgBannerLogoSwitchOff(movingLogos_.Get());
+        return 0;
+    }
     movingLogos.tPicture = settings.picture;
     return movingLogos_.Configure(&movingLogos, manager);
 }

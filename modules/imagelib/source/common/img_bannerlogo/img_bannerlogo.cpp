@@ -1,6 +1,7 @@
 #include "imagelib/include/img_bannerlogo.h"
 
 #include <tuple>
+#include <utility>
 
 #include "common/errors/error_names.h"
 #include "common/params/param_items.h"
@@ -51,6 +52,7 @@ struct ImgBannerLogoState {
     VidOverlayPicture picture;
     s32 pauseDistanceX, pauseDistanceY;  // as the host gave them
     bool enabled;
+    bool inUse;  // the host keeps what the entry points to
     ImgLogoAxis x, y;
     s64 pictures;     // since the start
     s64 lastPicture;  // of a logo with a number of passes
@@ -298,15 +300,15 @@ bool ImgBannerLogoEntryChanged(const ImgBannerLogoState& logo, const ImgBannerLo
 // Starts the logo of an entry, or leaves it on its way when the entry asks SetParam for that; a new one
 // then stays hidden.
 u32 SetLogo(ImgBannerLogoState& logo, ImgBannerLogoEntry& entry, const VidOverlayPicture& picture, bool opening) {
-    const bool isNew = !logo.entry.pu8Logo;
+    const s32 pauseDistanceX = entry.l32PauseDistanceX, pauseDistanceY = entry.l32PauseDistanceY;
+    MarkUnreachablePause(entry.l32PauseDistanceX, entry.s16StepX);
+    MarkUnreachablePause(entry.l32PauseDistanceY, entry.s16StepY);
+    const bool isNew = !std::exchange(logo.inUse, true) && Identity(entry) != Identity(logo.entry);
     const auto* item = FindParamItem<const VidLogoStepItem>(entry.ptItem, VID_ITEM_LOGO_STEP);
     const bool leave = item && !item->l32Apply && !opening;
     if (leave && !isNew)
         return logo.enabled && !IsSameFormat(picture, logo.picture) ? kErrors["ERR_IMG_BANNERLOGO_SET_ENABLE"] : 0;
 
-    const s32 pauseDistanceX = entry.l32PauseDistanceX, pauseDistanceY = entry.l32PauseDistanceY;
-    MarkUnreachablePause(entry.l32PauseDistanceX, entry.s16StepX);
-    MarkUnreachablePause(entry.l32PauseDistanceY, entry.s16StepY);
     logo.enabled = !leave && (!item || item->l32Enable);
     if (!item && !isNew && !logo.IsOver() && !ImgBannerLogoEntryChanged(logo, entry, picture)) return 0;
     ImgLogoLayer trial = {};
@@ -392,6 +394,11 @@ u32 ImgBannerLogoProcess(ImgBannerLogoHandle* handle, const ImgPicture* picture)
 u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_BANNERLOGO_PROCESS_PRIVATE_POINTER"];
     return DrawAll(handle->composition, *picture);
+}
+
+void ImgBannerLogoSwitchOff(ImgBannerLogoHandle* handle) {
+    for (ImgBannerLogoState& logo : handle->composition.logos)
+        logo.inUse = false;
 }
 
 void ImgBannerLogoRemember(ImgBannerLogoHandle* handle) {
