@@ -184,6 +184,13 @@ TEST(BannerLogo, StaysInItsWindowAndComesBackAtTheOtherSide) {
          2,
          0,  // two lines of each field at a time, from line 8 on
          {{70, 10, 100, 8, true}, {70, 8, 100, 8, true}, {70, 8, 100, 4, true}, kOnlyBanner, {70, 44, 100, 4, true}}},
+        {VID_IMAGE_FIELD,
+         -40,
+         0,
+         -60,
+         20,
+         0,  // the second field is half a step ahead once two pictures in a row have shown the logo
+         {{50, 30, 40, 8, true}, kOnlyBanner, {210, 30, 40, 8, true}, {170, 30, 60, 8, true}, {130, 30, 80, 8, true}}},
     };
     for (const auto& test : cases) {
         Composition composition;

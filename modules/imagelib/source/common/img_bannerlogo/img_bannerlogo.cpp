@@ -265,6 +265,8 @@ u32 ImgBannerLogoMoveLogo(ImgBannerLogoState& logo, const ImgBannerLayer* banner
     for (ImgLogoAxis* axis : {&logo.x, &logo.y}) {
         if (!axis->IsOutside()) continue;
         axis->ComeBack();
+        // Its way to the other side is no step to measure.
+        if (axis == &logo.x && logo.movement.pictures == 1) logo.movement = {};
         return 0;
     }
     if (const u32 error = DrawLogo(logo, planes)) return error;
