@@ -265,6 +265,32 @@ TEST(Logo, DrawsTextLightOrDark) {
     }
 }
 
+// Between two pictures SetParam may have been refused elsewhere, and the former record been given again.
+TEST(Logo, KeepsTheColoursOfATextThatStays) {
+    const u8 layout[] = {32, 0};
+    const VidOverlayPicture format = Format(64, 48, VID_YUV_420);
+    TestLogo logo(32, 16, VID_YUV_420);
+    std::fill_n(logo.alpha.Data(), 32 * 16 * 5 / 4, u8{0});
+    ImgLogoParam param = logo.Param(format, 64, 48);
+    param.tLogo.l32TextMode = 1;
+    param.tLogo.l32LineHeight = 16;
+    param.tLogo.pu8TextLayout = layout;
+    ImgLogoParam moved = param;
+    moved.tLogo.l32Left = 32;
+    Logo text(param);
+    const auto isLight = [&](u8 background, s32 left) {
+        TestPicture picture(format, background);
+        text.Draw(picture);
+        return picture.At(0, left, 0) > 200;
+    };
+    EXPECT_TRUE(isLight(60, 0));
+    text.Set(moved);
+    text.Set(param);
+    EXPECT_TRUE(isLight(140, 0));
+    text.Set(moved);
+    EXPECT_FALSE(isLight(140, 32));
+}
+
 // The chroma bytes lie beside the luma of single pixels, U and V in turn.
 TEST(Logo, KeepsTheColoursBesideUyvyLetters) {
     constexpr s32 kLetter = 5;

@@ -1,5 +1,7 @@
 #include "imagelib/include/img_logo.h"
 
+#include <tuple>
+
 #include "common/errors/error_names.h"
 #include "common/version/version_text.h"
 #include "imagelib/include/img_logo_layer.h"
@@ -9,6 +11,7 @@ namespace orv {
 
 struct ImgLogoHandle : ImgHandle {
     ImgLogoLayer layer;
+    ImgLogoParam drawn;  // over the latest picture
 };
 
 namespace {
@@ -92,8 +95,20 @@ u32 CheckText(const VidLogoPart& logo) {
     return 0;
 }
 
-u32 Draw(ImgLogoLayer& layer, ImgPicture planes) {
+// The letters of a text and where they stand.
+auto Letters(const ImgLogoParam& param) {
+    const VidLogoPart& text = param.tLogo;
+    return std::make_tuple(text.pu8TextLayout, text.l32CharNum, text.l32LineHeight, text.l32LogoWidth,
+                           text.l32LogoHeight, text.l32Top, text.l32Left, param.tPicture.l32Width,
+                           param.tPicture.l32Height);
+}
+
+u32 Draw(ImgLogoHandle& handle, ImgPicture planes) {
+    ImgLogoLayer& layer = handle.layer;
     if (!ImgCompleteOverlayPlanes(layer.param.tPicture, planes)) return kErrors["ERR_IMG_LOGO_DATA_POINTER"];
+    // Only here is it certain that the host's change has not been taken back.
+    if (Letters(layer.param) != Letters(handle.drawn)) layer.textColours = {};
+    handle.drawn = layer.param;
     ImgLogoDrawLayer(layer, planes);
     return 0;
 }
@@ -134,12 +149,12 @@ u32 ImgLogoOpen(ImgLogoHandle** handle, const ImgLogoParam* param, VideoManager*
 
 u32 ImgLogoProcess(ImgLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_LOGO_PROCESS_POINTER"];
-    return Draw(handle->layer, ImgContiguousPicture(handle->layer.param.tPicture, picture->pu8Y));
+    return Draw(*handle, ImgContiguousPicture(handle->layer.param.tPicture, picture->pu8Y));
 }
 
 u32 ImgLogoProcessPrivate(ImgLogoHandle* handle, const ImgPicture* picture) {
     if (!handle || !picture) return kErrors["ERR_IMG_LOGO_PROCESS_PRIVATE_POINTER"];
-    return Draw(handle->layer, *picture);
+    return Draw(*handle, *picture);
 }
 
 u32 ImgLogoClose(ImgLogoHandle* handle) {
@@ -150,9 +165,7 @@ u32 ImgLogoClose(ImgLogoHandle* handle) {
 
 u32 ImgLogoSetParam(ImgLogoHandle* handle, const ImgLogoParam* param) {
     if (!handle || !param) return kErrors["ERR_IMG_LOGO_SETPARAM_POINTER"];
-    if (const u32 error = ImgLogoSetLayer(handle->layer, *param)) return error;
-    handle->layer.textColours = {};
-    return 0;
+    return ImgLogoSetLayer(handle->layer, *param);
 }
 
 u32 ImgLogoGetVersion(char* buffer, s32 length, s32* textLength) {
