@@ -22,6 +22,7 @@ TEST(Banner, PaintsItsRectangleInEveryLayout) {
         {{21, 7, 5, 11, 64, 48, 255, 0, 0, 100}, {10, 4, 20, 6}},       // rounded down to even
         {{30, 40, 30, 50, 64, 48, 255, 0, 0, 1}, {50, 30, 14, 18}},     // cut at the edges
         {{60, 10, 10, 41, 128, 48, 255, 0, 0, 254}, {20, 10, 30, 10}},  // a reference twice as wide
+        {{20, 12, 80, 100, 128, 96, 255, 0, 0, 255}, {50, 40, 10, 6}},  // twice as large, at the bottom right
         {{20, 10, 10, 20, 32, 24, 255, 0, 0, 255}, {20, 10, 20, 10}},   // a smaller one does not enlarge
         {{1, 9, 10, 20, 128, 48, 255, 0, 0, 255}, {10, 10, 0, 8}},      // nothing left
         {{INT32_MAX, INT32_MAX, 0, 0, 64, 48, 255, 0, 0, 0}, {0, 0, 0, 0}},

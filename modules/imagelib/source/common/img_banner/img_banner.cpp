@@ -51,6 +51,11 @@ void SelectKernels(u32 cpu) {
     if (cpu & VID_CPU_SSE2) ImgBannerKernelTable = {ImgBannerFill_sse2, ImgBannerBlend_sse2};
 }
 
+// Lengths are scaled down by a whole number, never up.
+s32 Ratio(s32 reference, s32 picture) {
+    return reference > picture ? reference / picture : 1;
+}
+
 u32 Check(const VidBannerPart& banner, const VidOverlayPicture& picture) {
     if (picture.l32Width < 1) return kErrors["ERR_IMG_BANNER_BG_WIDTH"];
     if (picture.l32Height < 1) return kErrors["ERR_IMG_BANNER_BG_HEIGHT"];
@@ -60,14 +65,16 @@ u32 Check(const VidBannerPart& banner, const VidOverlayPicture& picture) {
     if (banner.l32Width < 1 || banner.l32Height < 1) return kErrors["ERR_IMG_BANNER_FG_WIDTH_HEIGHT"];
     if (banner.l32RefHeight < 1) return kErrors["ERR_IMG_BANNER_FG_REFHEIGHT"];
     if (banner.l32RefWidth < 1) return kErrors["ERR_IMG_BANNER_FG_REFWIDTH"];
-    if (banner.l32Top < 0 || banner.l32Top >= picture.l32Height) return kErrors["ERR_IMG_BANNER_FG_TOP"];
-    if (banner.l32Left < 0 || banner.l32Left >= picture.l32Width) return kErrors["ERR_IMG_BANNER_FG_LEFT"];
+    if (banner.l32Top < 0 || banner.l32Top / Ratio(banner.l32RefHeight, picture.l32Height) >= picture.l32Height)
+        return kErrors["ERR_IMG_BANNER_FG_TOP"];
+    if (banner.l32Left < 0 || banner.l32Left / Ratio(banner.l32RefWidth, picture.l32Width) >= picture.l32Width)
+        return kErrors["ERR_IMG_BANNER_FG_LEFT"];
     return 0;
 }
 
-// Scales one direction down by a whole number, never up, and cuts it at the picture's end.
+// Scales one direction and cuts it at the picture's end.
 void Place(s32 start, s32 length, s32 reference, s32 picture, s32& placedStart, s32& placedLength) {
-    const s32 ratio = reference > picture ? reference / picture : 1;
+    const s32 ratio = Ratio(reference, picture);
     const s32 from = start / ratio;
     placedLength = std::min(length / ratio, picture - from) & ~1;
     placedStart = from & ~1;
