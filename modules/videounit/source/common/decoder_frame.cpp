@@ -148,6 +148,7 @@ u32 ReadSvacGeneration(const VidDecInput& input, bool* isSvac2) {
 // Opens an SVAC2 decoder that has the room of the SVAC decoder, and its latest settings.
 u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
     DecoderSettings latest = svac.settings;
+    svac.chain.GetStatus(svac.settings, latest.param);  // where the moving logos are, and with which pixels
     latest.param.tCodec.u32CodecId = VID_CODEC_SVAC2;
     latest.param.tCodec.ptExtension = &latest.threads;  // the host's items may be long gone
     DecoderSettings largest = latest;
