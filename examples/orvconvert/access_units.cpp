@@ -8,7 +8,7 @@ constexpr size_t kStartCodeBytes = 3;
 }
 
 AccessUnits::AccessUnits(ByteSpan stream, StreamSyntax syntax)
-    : stream_(stream), syntax_(std::move(syntax)), nextUnit_(syntax_.role ? FindStartCode(0) : stream.size()) {}
+    : stream_(stream), syntax_(std::move(syntax)), nextUnit_(syntax_.length ? stream.size() : FindStartCode(0)) {}
 
 // The place of the next start code from the given place on, or the end.
 size_t AccessUnits::FindStartCode(size_t from) const {
@@ -27,6 +27,7 @@ ByteSpan AccessUnits::TakeUpTo(size_t end) {
 }
 
 ByteSpan AccessUnits::Next() {
+    if (syntax_.length) return TakeUpTo(taken_ + syntax_.length(stream_.subspan(taken_)));
     while (nextUnit_ < stream_.size()) {
         const size_t start = nextUnit_, header = start + kStartCodeBytes;
         nextUnit_ = FindStartCode(header);

@@ -17,9 +17,10 @@ enum class UnitRole {
 };
 
 struct StreamSyntax {
-    std::function<UnitRole(ByteSpan unit)> role;  // sees every unit once, in order; empty: a stream is one piece
-    bool longStartCodes = false;                  // a zero before a start code belongs to it
-    uint8_t code = 0x01, codeMask = 0xFF;         // the byte that follows the two zeros of a start code
+    std::function<UnitRole(ByteSpan unit)> role = {};  // sees every unit once, in order
+    bool longStartCodes = false;                       // a zero before a start code belongs to it
+    uint8_t code = 0x01, codeMask = 0xFF;              // the byte that follows the two zeros of a start code
+    size_t (*length)(ByteSpan stream) = nullptr;       // of the first piece; for streams without start codes
 };
 
 StreamSyntax JpegSyntax();

@@ -30,9 +30,11 @@ File OpenFile(const std::string& path, const char* mode) {
 
 OutputFile::OutputFile(const std::string& path) : path_(path), unfinished_(path) {
     std::error_code none;
-    if (std::filesystem::exists(path, none)) path_ = std::filesystem::canonical(path).string();  // keeps links
-    if (!std::filesystem::exists(path, none) || std::filesystem::is_regular_file(path, none))
+    const bool exists = std::filesystem::exists(path, none);
+    if (!exists || std::filesystem::is_regular_file(path, none)) {
+        if (exists) path_ = std::filesystem::canonical(path).string();  // keeps links
         unfinished_ = path_ + ".part";
+    }
     file_ = OpenFile(unfinished_, "wb");
 }
 

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <exception>
+#include <filesystem>
 
 #include "options.h"
 #include "sinks.h"
@@ -46,6 +47,9 @@ void Convert(const Options& options) {
         sink->Put(*picture);
         progress.Show(++written, false);
     }
+    // What could be read of a damaged file must not take its place.
+    std::error_code none;
+    if (std::filesystem::equivalent(options.input, options.output, none)) source->Finish();
     if (written > 0) sink->Finish();
     progress.Show(written, true);
     source->Finish();

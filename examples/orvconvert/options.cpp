@@ -12,9 +12,10 @@
 const char kUsage[] =
     "orvconvert [options] INPUT [OUTPUT]\n"
     "\n"
-    "Decodes, encodes or converts video. The file endings say what each side is:\n"
+    "Decodes, encodes or converts video: elementary streams, no containers such as .mp4. Pictures\n"
+    "that are encoded or scaled have even sizes. The file endings say what each side is:\n"
     "  .y4m .yuv         raw pictures, planar 4:2:0\n"
-    "  .jpg              JPEG; of a moving source the first picture, or the one that --picture names\n"
+    "  .jpg              JPEG, as input also Motion-JPEG; as output the first picture, or that of --picture\n"
     "  .264 .265         H.264, H.265\n"
     "  .m4v .263         MPEG-4 Part 2, H.263\n"
     "  .m2v              MPEG-2; both sides are multiples of 16\n"

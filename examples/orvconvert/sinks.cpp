@@ -21,6 +21,10 @@ class SumSink : public PictureSink {
             std::printf("%02x", byte);
         std::printf("\n");
     }
+
+    void Finish() override {
+        if (std::fflush(stdout) != 0 || std::ferror(stdout)) Fail("the sums could not be written");
+    }
 };
 
 class RawSink : public PictureSink {

@@ -1,4 +1,5 @@
 // Where the pictures of each format begin.
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <optional>
@@ -39,6 +40,18 @@ UnitRole Mpeg2Role(ByteSpan unit) {
     constexpr uint8_t kPicture = 0x00, kSequence = 0xB3, kGroup = 0xB8;
     if (unit[0] == kPicture) return UnitRole::kFirst;
     return unit[0] == kSequence || unit[0] == kGroup ? UnitRole::kPrefix : UnitRole::kOther;
+}
+
+// Up to a start of image that follows an end of image: one alone may belong to a thumbnail.
+size_t JpegLength(ByteSpan stream) {
+    constexpr uint8_t kEnd[] = {0xFF, 0xD9}, kStart[] = {0xFF, 0xD8};
+    for (auto end = stream.begin();; ++end) {
+        end = std::search(end, stream.end(), std::begin(kEnd), std::end(kEnd));
+        if (end == stream.end()) return stream.size();
+        const auto next = std::find_if(end + sizeof kEnd, stream.end(), [](uint8_t byte) { return byte != 0; });
+        if (stream.end() - next >= 2 && std::equal(std::begin(kStart), std::end(kStart), next))
+            return static_cast<size_t>(next - stream.begin());
+    }
 }
 
 int SvacType(ByteSpan unit) {
@@ -120,7 +133,7 @@ class SvacRoles {
 }  // namespace
 
 StreamSyntax JpegSyntax() {
-    return {};
+    return {.length = JpegLength};
 }
 StreamSyntax H264Syntax() {
     return {.role = H264Role, .longStartCodes = true};

@@ -48,6 +48,28 @@ head -c -1 moving.y4m >cut.y4m
 refuse ahead.264 --threads 2 cut.y4m ahead.264
 rm ahead.264 piped.264 pipe.y4m cut.y4m
 
+# Pipes and devices are written as they are, also behind a link, and whatever cannot be written is told.
+mkfifo pipe
+ln -s pipe link.yuv
+cat pipe >piped.yuv &
+convert "$streams/jpeg/01-420.jpg" link.yuv
+wait $!
+[ -p pipe ] || fail "the pipe is gone"
+[ "$(stat -c %s piped.yuv)" = $((352 * 288 * 3 / 2)) ] || fail "not all went into the pipe"
+if convert --sums still.jpg >/dev/full 2>message; then fail "a full disk passes"; fi
+rm pipe link.yuv piped.yuv message
+
+# Motion-JPEG: one file behind another, with a gap.
+(cat still.jpg; printf '\0\0'; cat still.jpg still.jpg) >motion.jpg
+[ "$(convert --sums motion.jpg | sort | uniq -c | wc -l)" = 1 ] || fail "not the same picture"
+[ "$(convert --sums motion.jpg | wc -l)" = 3 ] || fail "not every picture"
+rm motion.jpg
+
+# A damaged file is not replaced by what could be read of it.
+dd if=/dev/zero of=moving.264 bs=1 count=300 seek=$(($(stat -c %s moving.264) / 2)) conv=notrunc status=none
+refuse moving.264 moving.264 moving.264
+cp "$streams/h264/02-p-cavlc.264" moving.264
+
 convert moving.y4m moving.y4m # onto itself
 convert --sums moving.y4m | cmp - "$streams/h264/02-p-cavlc.md5"
 convert --size 64x48 still.jpg still.jpg
