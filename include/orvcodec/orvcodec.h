@@ -187,7 +187,8 @@ enum { H265_ENC_INTRA_NXN = 1, H265_ENC_RECTANGULAR = 2 };
 
 typedef struct VidLogoStepItem {
     uint32_t u32Type;
-    int32_t l32Apply;  /* 0: SetParam leaves the logo on its way, with the pixels that it has */
+    int32_t l32Apply;  /* 0: SetParam leaves the logo on its way, with the pixels that it has. Where moving logos were
+                        * off, it goes on only if its entry is unchanged, else it stays hidden until applied */
     int32_t l32Enable; /* 0 hides the logo and its banner */
 } VidLogoStepItem;
 
