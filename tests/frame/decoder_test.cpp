@@ -245,6 +245,10 @@ TEST_P(DecoderFrame, WithoutCodecAnswersItsHandleErrorsUntilTheNextChange) {
     EXPECT_EQ("ERR_VID_DEC_PROCESS_HANDLE", DecoderErrorName(Decode()));
     EXPECT_EQ("ERR_VID_SELF_STATUS_HANDLE", DecoderErrorName(VideoUnitDecoderGetStatus(decoder_, &status)));
     EXPECT_EQ("ERR_VID_DEC_DEBUG_HANDLE", DecoderErrorName(VideoUnitDecoderDebug(decoder_, "")));
+    input_.u8Flush = 1;  // hosts go on until nothing is left
+    EXPECT_EQ(VID_NO_PICTURE, Decode());
+    EXPECT_EQ(1, output_.u8LastPicture);
+    input_.u8Flush = 0;
     Script().openAnswer = 0;
     EXPECT_EQ(0u, Change(Param(VID_CODEC_H264, 64, 48)));
     EXPECT_EQ(0u, Decode());

@@ -193,6 +193,10 @@ void ChangeStandby(VideoUnitDecoder& handle, DecoderSettings next) {
 
 // One call of the codec, and of the chain when a picture comes out.
 u32 ProcessWith(VideoUnitDecoder& handle, VideoUnitDecHandle& decoder, VidDecInput* input, VidDecOutput* output) {
+    if (!decoder.codec.Handle()) {  // a flush: nothing is held back
+        output->u8LastPicture = 1;
+        return VID_NO_PICTURE;
+    }
     const bool direct = decoder.settings.direct;
     const bool hasBuffer = output->pu8Picture || !(VidDecFlags(*input) & VID_DECFLAG_NO_OUTPUT);
     if (direct && !output->pu8Picture && hasBuffer) return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
@@ -237,7 +241,7 @@ ORV_ENTRY u32 VideoUnitDecoderOpen(VideoUnitDecoder** handle, VidDecParam* param
 }
 
 ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* input, VidDecOutput* output) {
-    if (!handle || !input || !output || !handle->decoder->codec.Handle())
+    if (!handle || !input || !output || !(input->u8Flush || handle->decoder->codec.Handle()))
         return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
     if (const u32 error = FollowSvacGeneration(*handle, *input)) return error;
     const u32 answer = ProcessWith(*handle, *handle->decoder, input, output);
