@@ -53,6 +53,24 @@ TEST(OsUtility, ThreadsLockAndCount) {
     OSCloseCritiSec(shared.lock);
 }
 
+// A host's own data for every thread. The system takes it from the thread's stack.
+thread_local volatile u8 hostsData[200 << 10];
+
+u32 UseStack(void*) {
+    volatile u8 stack[100 << 10];
+    for (size_t i = 0; i < sizeof stack; i += 1024) {
+        stack[i] = 1;
+        hostsData[i] = 1;
+    }
+    return 0;
+}
+
+TEST(OsUtility, ThreadsHaveRoomBesideTheHostsData) {
+    OSThreadHandle thread = OSCreateThread(UseStack, nullptr);
+    EXPECT_NE(nullptr, thread);
+    OSCloseThread(thread);
+}
+
 TEST(OsUtility, NullRecordsAreAccepted) {
     EXPECT_EQ(1, OSLockCritiSec(nullptr));
     EXPECT_EQ(1, OSUnlockCritiSec(nullptr));

@@ -1,4 +1,5 @@
 // Threads, locks, pages and the clock on POSIX systems.
+#include <link.h>
 #include <pthread.h>
 #include <sched.h>
 #include <semaphore.h>
@@ -32,9 +33,22 @@ namespace {
 
 constexpr int kSemMax = 0x40000000;
 
-// Codecs take some 20 KB; the rest is for the host's thread-local variables and signal handlers. The system's own
-// choice, mostly 8 MB, fills the address space of a 32-bit host with a few dozen decoders.
-constexpr size_t kStackBytes = 256 << 10;
+// The system's own choice of stacks, mostly 8 MB, fills the address space of a 32-bit host with a few dozen decoders.
+// Codecs take some 20 KB; the rest is for the host's signal handlers.
+constexpr bool kSmallStacks = sizeof(void*) == 4;
+constexpr size_t kSmallStackBytes = 256 << 10;
+
+// The system puts the thread_local variables of all modules on the stack, too.
+size_t ThreadLocalBytes() {
+    size_t bytes = 0;
+    const auto add = [](dl_phdr_info* module, size_t, void* sum) {
+        for (const auto* part = module->dlpi_phdr; part != module->dlpi_phdr + module->dlpi_phnum; ++part)
+            if (part->p_type == PT_TLS) *static_cast<size_t*>(sum) += part->p_memsz + part->p_align;
+        return 0;
+    };
+    dl_iterate_phdr(add, &bytes);
+    return bytes;
+}
 
 void* RunThread(void* argument) {
     const auto* thread = static_cast<const OSThread*>(argument);
@@ -44,11 +58,13 @@ void* RunThread(void* argument) {
 
 bool StartThread(OSThread& thread) {
     pthread_attr_t attributes;
-    if (pthread_attr_init(&attributes) != 0) return false;
-    pthread_attr_setstacksize(&attributes, kStackBytes);
-    const bool started = pthread_create(&thread.thread, &attributes, RunThread, &thread) == 0;
-    pthread_attr_destroy(&attributes);
-    return started;
+    if (kSmallStacks && pthread_attr_init(&attributes) == 0) {
+        pthread_attr_setstacksize(&attributes, kSmallStackBytes + ThreadLocalBytes());
+        const bool started = pthread_create(&thread.thread, &attributes, RunThread, &thread) == 0;
+        pthread_attr_destroy(&attributes);
+        if (started) return true;
+    }
+    return pthread_create(&thread.thread, nullptr, RunThread, &thread) == 0;
 }
 
 timespec FromNow(s32 milliseconds) {
