@@ -350,9 +350,12 @@ TEST_P(EncoderFrame, TellsWhetherSomethingMoved) {
     param.tMotion.ptParam = nullptr;
     EXPECT_EQ("ERR_IMG_MOTINOSURVEIL_SELF_INIT_POINTER", EncoderErrorName(Change(param)));
     param.tMotion.l32Mode = 0;
-    param.tMotion.ptParam = status.tMotion.ptParam = kFreedAreas;
+    param.tMotion.ptParam = kFreedAreas;
     EXPECT_EQ(0u, Change(param));
+    areas = {};
     EXPECT_EQ(0u, VideoUnitEncoderGetStatus(encoder_, &status));
+    EXPECT_EQ(&areas, status.tMotion.ptParam);
+    EXPECT_EQ(32, areas.atArea[0].s16Width);
     Close();
 }
 

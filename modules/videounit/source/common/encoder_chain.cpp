@@ -135,8 +135,7 @@ u32 EncoderChain::GetStatus(const EncoderSettings& settings, VidEncParam& param)
     if (!motion_.IsOpen()) return 0;
     ReportMotionSettings(settings.motion, param.tMotion);
     param.tMotion.u8UserByte = 0;
-    const bool wantsAreas = settings.motion.part.l32Mode == kMotionOn && param.tMotion.ptParam;
-    return wantsAreas ? motion_.GetAreas(param.tMotion.ptParam) : 0;
+    return param.tMotion.ptParam ? motion_.GetAreas(param.tMotion.ptParam) : 0;
 }
 
 u32 EncoderChain::Debug(const EncoderSettings& settings, const char* command, u32 refusal) const {
