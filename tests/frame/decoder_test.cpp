@@ -361,6 +361,28 @@ TEST_P(DecoderFrame, TellsWhetherSomethingMoved) {
     Close();
 }
 
+TEST_P(DecoderFrame, LooksForMotionInEverySizeUpToThatOfOpen) {
+    uint8_t moved = 0;
+    const auto param = [&](int32_t mode, int32_t width, int32_t height) {
+        VidDecParam wanted = Param(VID_CODEC_SVAC, width, height);
+        wanted.tMotion = MakeMotion(&moved);
+        wanted.tMotion.l32Mode = mode;
+        return wanted;
+    };
+    for (const int32_t mode : {1, 2}) {
+        ASSERT_EQ(0u, Open(param(mode, 1280, 720)));
+        // Also an SVAC2 decoder that takes over while the detection is off.
+        for (const Bytes& stream : {Bytes{0, 0, 1, 0x27}, Bytes{0, 0, 1, 0x80}}) {
+            EXPECT_EQ(0u, Change(param(0, 1280, 720)));
+            EXPECT_EQ(0u, Decode(stream));
+            for (const int32_t share : {2, 1})
+                EXPECT_EQ("", DecoderErrorName(Change(param(1, 1280 / share, 720 / share))));
+            EXPECT_EQ(0u, Decode(stream));
+        }
+        Close();
+    }
+}
+
 TEST_P(DecoderFrame, ReportsWhatItWasGiven) {
     VidDecCropParam crop = {VID_ITEM_DEC_CROP, 4, 0, 8, 0, 0, 2, 0, 0, 16, 128, 129};
     VidDecParam param = Param(VID_CODEC_H264, 64, 48);

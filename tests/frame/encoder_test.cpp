@@ -252,6 +252,20 @@ TEST_P(EncoderFrame, KeepsRoomForADeinterlacerThatIsSwitchedOff) {
     Close();
 }
 
+TEST_P(EncoderFrame, FiltersThatSetParamBringsServeEverySizeUpToThatOfOpen) {
+    static const VidEncPreProcParam kDeinterlace = {VID_PREPROC_DEINTERLACE, 1, 1, VID_IMAGE_FRM_I};
+    uint8_t moved = 0;
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 704, 576)));
+    for (const int32_t width : {352, 704}) {
+        VidEncParam param = Param(VID_CODEC_H264, width, 576);
+        param.ptPreProc = &kDeinterlace;
+        param.tMotion = MakeMotion(&moved);
+        EXPECT_EQ("", EncoderErrorName(Change(param)));
+        EXPECT_EQ(0u, Encode(MakePicture(width, 576)));
+    }
+    Close();
+}
+
 TEST_P(EncoderFrame, RequestsThatFindNoMemoryUseNoneUp) {
     const VidEncParam plain = Param(VID_CODEC_JPEG, 1920, 1080);
     ASSERT_EQ(0u, Open(plain));

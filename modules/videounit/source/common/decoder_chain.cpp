@@ -42,8 +42,7 @@ u32 DecoderChain::Open(const DecoderSettings& settings, VideoManager* manager) {
     decodeBuffer_ = static_cast<u8*>(VideoManagerSlowMalloc(manager, bufferBytes_, 16));
     if (!decodeBuffer_) return kFrameErrors["ERR_VID_DEC_OPEN_MALLOC_DECOUT_IMAGE"];
     const DecodedPicture largest = LargestPicture(settings);
-    if (const u32 error = motion_.Configure(settings.motion, largest.width, largest.height, largest.imageType, manager))
-        return error;
+    motion_.Open(manager, largest.width, largest.height);
     if (settings.param.tOutput.u32YuvType != VID_YUV_420) return 0;
     if (settings.filterMode == kFilterDeblock) VideoUnitDecOpenDeblock(largest);
     return OpensCrossFilter(settings) ? VideoUnitDecOpenCross(largest) : 0;
@@ -76,7 +75,7 @@ void DecoderChain::Restore(const DecoderSettings& settings) {
 
 u32 DecoderChain::SetSource(const DecoderSettings& settings, const DecodedPicture& source) {
     source_ = {};
-    const u32 motion = motion_.Configure(settings.motion, source.width, source.height, source.imageType, manager_);
+    const u32 motion = motion_.Configure(settings.motion, source.width, source.height, source.imageType);
     if (motion) return motion;
     if (const u32 error = VideoUnitDecSetResizer(settings, source)) return error;
     VideoUnitDecSetCross(source);

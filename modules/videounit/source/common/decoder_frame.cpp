@@ -154,6 +154,8 @@ u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
     DecoderSettings largest = latest;
     largest.param.tCodec.l32MaxWidth = svac.openedWidth;
     largest.param.tCodec.l32MaxHeight = svac.openedHeight;
+    // Motion detection that is off just now may come back.
+    if (latest.motion.part.l32Mode == kMotionOff) largest.motion.part.l32Mode = kMotionReserved;
     if (const u32 error = VideoUnitDecOpen(opened, largest, latest, latest.param.tOverlay.tBannerLogo)) return error;
     const u32 error = ChangeDecoder(**opened, latest, latest.param.tOverlay.tBannerLogo);
     if (error) VideoUnitDecFree(*opened);

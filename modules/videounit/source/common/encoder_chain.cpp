@@ -9,6 +9,7 @@ void EncoderChain::Open(VideoManager* manager, s32 maxWidth, s32 maxHeight) {
     manager_ = manager;
     maxWidth_ = maxWidth;
     maxHeight_ = maxHeight;
+    motion_.Open(manager, maxWidth, maxHeight);
 }
 
 u32 EncoderChain::Configure(EncoderSettings& settings, ImgBannerLogoParam& movingLogos) {
@@ -48,7 +49,7 @@ u32 EncoderChain::VideoUnitEncSetResizer(const EncoderSettings& settings) {
 
 u32 EncoderChain::ConfigureMotion(const EncoderSettings& settings) {
     const VidPictureDesc& picture = settings.picture;
-    return motion_.Configure(settings.motion, picture.l32Width, picture.l32Height, picture.l32ImageType, manager_);
+    return motion_.Configure(settings.motion, picture.l32Width, picture.l32Height, picture.l32ImageType);
 }
 
 u32 EncoderChain::ReserveMotion(const EncoderSettings& settings) {
@@ -82,6 +83,11 @@ u32 EncoderChain::ConfigureNoiseFilter(const EncoderSettings& settings) {
 
 u32 EncoderChain::ConfigureDeinterlacer(EncoderSettings& settings) {
     if (!settings.deinterlace) return 0;
+    ImgDeinterlaceParam largest = settings.deinterlacer;
+    largest.l32Width = largest.l32YStride = maxWidth_;
+    largest.l32ChromaStride = maxWidth_ >> 1;
+    largest.l32Height = maxHeight_;
+    deinterlacer_.Reserve(largest, manager_);
     const u32 error = deinterlacer_.Configure(&settings.deinterlacer, manager_);
     if (!error || settings.deinterlaceAsked) return error;
     settings.deinterlace = false;

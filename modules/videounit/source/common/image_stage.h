@@ -22,6 +22,11 @@ class ImageStage<kOpen, kSetParam, kClose> {
         return error;
     }
 
+    // Opens the module for the largest pictures that later records may name, if there is room for these.
+    void Reserve(Param& largest, VideoManager* manager) {
+        if (!handle_) Configure(&largest, manager);
+    }
+
     // What the module's operations take; null when it is not open.
     Handle* Get() const { return handle_; }
 

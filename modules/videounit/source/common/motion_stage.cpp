@@ -30,16 +30,23 @@ void TellMotionPicture(const VidMotionPart& part, s32 width, s32 height, s32 ima
     if (part.l32Mode == kMotionOn && part.ptParam) DescribePicture(*part.ptParam, width, height, imageType);
 }
 
-u32 MotionStage::Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType,
-                           VideoManager* manager) {
+void MotionStage::Open(VideoManager* manager, s32 maxWidth, s32 maxHeight) {
+    manager_ = manager;
+    maxWidth_ = maxWidth;
+    maxHeight_ = maxHeight;
+}
+
+u32 MotionStage::Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType) {
     if (settings.part.l32Mode != kMotionOn) return 0;
     if (!settings.hasParam) {
         ImgMotionSurveilHandle* none = nullptr;
-        return ImgMotionSurveilOpen(&none, nullptr, manager);  // its error for a missing record
+        return ImgMotionSurveilOpen(&none, nullptr, manager_);  // its error for a missing record
     }
     ImgMotionParam param = settings.param;
+    DescribePicture(param, maxWidth_, maxHeight_, imageType);
+    stage_.Reserve(param, manager_);
     DescribePicture(param, width, height, imageType);
-    return stage_.Configure(&param, manager);
+    return stage_.Configure(&param, manager_);
 }
 
 u32 MotionStage::Detect(const MotionSettings& settings, const u8* picture) const {

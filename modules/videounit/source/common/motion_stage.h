@@ -31,8 +31,11 @@ inline s64 MotionBytes(s32 width, s32 height) {
 
 class MotionStage {
  public:
+    // SetParam may ask for pictures up to that size.
+    void Open(VideoManager* manager, s32 maxWidth, s32 maxHeight);
+
     // Sets the module up for planar 4:2:0 pictures; does nothing when motion detection is off.
-    u32 Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType, VideoManager* manager);
+    u32 Configure(const MotionSettings& settings, s32 width, s32 height, s32 imageType);
 
     bool IsOpen() const { return stage_.Get(); }
     u32 Detect(const MotionSettings& settings, const u8* picture) const;
@@ -41,6 +44,9 @@ class MotionStage {
     void Close() { stage_.Close(); }
 
  private:
+    VideoManager* manager_ = nullptr;
+    s32 maxWidth_ = 0;
+    s32 maxHeight_ = 0;
     ImageStage<ImgMotionSurveilOpen, ImgMotionSurveilSetParam, ImgMotionSurveilClose> stage_;
 };
 
