@@ -1,4 +1,7 @@
 // The units beside the pictures, and the text that is drawn from them.
+#include <sys/resource.h>
+
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -58,6 +61,18 @@ class Svac2Text : public testing::Test {
     }
     const std::string font = GetSystemDefaultFont(GetSystemFontPath()).path;
 };
+
+// The first case, so that no other has found the font for the process.
+TEST_F(Svac2Text, ComesBackWithTheFilesThatAHostCanOpen) {
+    rlimit usual;
+    ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &usual));
+    Decoder decoder(kSequence.width, kSequence.height);
+    for (const rlimit& limit : {rlimit{0, usual.rlim_max}, usual}) {
+        ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &limit));
+        EXPECT_EQ("I", decoder.Decode(PictureWith(Text("A", 0))));
+        EXPECT_EQ(limit.rlim_cur != 0, std::ranges::count(decoder.picture, 255) != 0);
+    }
+}
 
 TEST_F(Svac2Text, LiesWhereItsLayoutSays) {
     constexpr s32 kMargin = 32;  // two characters

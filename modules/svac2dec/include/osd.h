@@ -13,9 +13,10 @@ struct FT_FaceRec_;
 
 namespace orv::svac2dec {
 
-// Starts as all zeros; the font and the buffers are taken when the first text comes.
+// Starts as all zeros; the font and the canvas are taken when the first text comes. A host that has run out of files or
+// memory gets its text back at a key picture.
 struct SVAC2DecOsdRenderer {
-    bool bTried;
+    bool bTried;  // since the last key picture
     FT_LibraryRec_* ptLibrary;
     FT_FaceRec_* ptFace;
     u8* pu8Canvas;  // null: no text can be drawn
@@ -23,7 +24,7 @@ struct SVAC2DecOsdRenderer {
 
 // The picture is planar 4:2:0 without gaps.
 void SVAC2DecFrontToImage(SVAC2DecOsdRenderer& renderer, VideoManager* manager, const SVAC2DecExtensionInfo& info,
-                          u8* picture, s32 width, s32 height);
+                          bool keyPicture, u8* picture, s32 width, s32 height);
 void SVAC2DecCloseOsd(SVAC2DecOsdRenderer& renderer, VideoManager* manager);
 
 // The folders that hold the system's fonts

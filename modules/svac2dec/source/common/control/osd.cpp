@@ -5,6 +5,7 @@
 
 #include <bit>
 #include <cstring>
+#include <mutex>
 #include <string_view>
 
 namespace orv::svac2dec {
@@ -18,9 +19,19 @@ constexpr u8 kWhite = 255, kColourless = 128, kKeepPicture = 255;
 
 constexpr s32 kFontUnit = 64;  // FreeType counts sixty-fourths of a sample
 
+// The search walks through folders, so what it finds serves all instances.
+SystemFont FindFont() {
+    static std::mutex mutex;
+    static SystemFont font;
+    const std::lock_guard lock(mutex);
+    if (!font) font = GetSystemDefaultFont(GetSystemFontPath());
+    return font;
+}
+
 void OpenRenderer(SVAC2DecOsdRenderer& renderer, VideoManager* manager) {
-    static const SystemFont font = GetSystemDefaultFont(GetSystemFontPath());
+    SVAC2DecCloseOsd(renderer, manager);  // gives back what an earlier attempt has taken
     renderer.bTried = true;
+    const SystemFont font = FindFont();
     if (!font || FT_Init_FreeType(&renderer.ptLibrary) != 0) return;
     if (FT_New_Face(renderer.ptLibrary, font.path, 0, &renderer.ptFace) != 0) return;
     renderer.pu8Canvas = static_cast<u8*>(VideoManagerHeapMalloc(manager, 2 * kCanvasBytes, 16));
@@ -147,14 +158,15 @@ void Overlay(const u8* canvas, const TextBlock& block, Position at, u8* picture,
 }  // namespace
 
 void SVAC2DecFrontToImage(SVAC2DecOsdRenderer& renderer, VideoManager* manager, const SVAC2DecExtensionInfo& info,
-                          u8* picture, s32 width, s32 height) {
+                          bool keyPicture, u8* picture, s32 width, s32 height) {
     constexpr size_t kWideCharacterBytes = 3;
     constexpr u32 kDpi = 72;  // a point is a sample
     size_t widest = 0;        // in bytes, of all right-aligned records so far
+    if (keyPicture) renderer.bTried = false;
     for (const SVAC2DecOSDInfo& osd : std::span(info.atOsd, static_cast<size_t>(info.l32OsdCount))) {
         const Lines lines = SplitStr(osd.acText);
         if (lines.count == 0) continue;
-        if (!renderer.bTried) OpenRenderer(renderer, manager);
+        if (!renderer.pu8Canvas && !renderer.bTried) OpenRenderer(renderer, manager);
         const s32 size = osd.u8Size * kFontUnit;
         if (!renderer.pu8Canvas || FT_Set_Char_Size(renderer.ptFace, size, size, kDpi, kDpi) != 0) return;
 

@@ -48,8 +48,8 @@ void SVAC2DecVopOutput(SVAC2DecMTDecoder& decoder, const SVAC2DecDpbFrame& frame
     SVAC2DecDspTable.SVAC2DecOutputRecImage({planes.apu8Plane[0], planes.apu8Plane[1], planes.apu8Plane[2],
                                              planes.aStride[0], planes.aStride[1], planes.l32Width, planes.l32Height},
                                             output.pu8Picture);
-    SVAC2DecFrontToImage(decoder.tOsd, decoder.ptManager, frame.tExtensions, output.pu8Picture, planes.l32Width,
-                         planes.l32Height);
+    SVAC2DecFrontToImage(decoder.tOsd, decoder.ptManager, frame.tExtensions, !frame.u8Inter, output.pu8Picture,
+                         planes.l32Width, planes.l32Height);
     output.l32Width = planes.l32Width;
     output.l32Height = planes.l32Height;
     output.l32PictureType = frame.u8Inter ? VID_PICTURE_P : VID_PICTURE_I;
