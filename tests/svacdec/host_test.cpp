@@ -194,6 +194,11 @@ TEST(Host, SeesWhatIsMissing) {
          {KeyPicture(kFields), field(1, kTopField), SliceUnit(kFields, {.frameNum = 2}), field(3, kBottomField)},
          {"128", "129, 50%", "130, 0%", "131, 0%"},
          {"LOST_FIELD"}},
+        {"the frames before the I field at which a stream is joined",
+         {Sps(kFields) + Pps(kFields) + SliceUnit(kFields, {.type = kSliceI, .frameNum = 1, .structure = kTopField}),
+          field(1, kBottomField), field(2, kTopField), field(2, kBottomField)},
+         {"128 129, 99%", "129 130, 99%"},
+         {}},
         {"a field among the slices of a frame",
          {KeyPicture(kFields),
           SliceUnit(kFields, {.frameNum = 1, .mbs = 2}) +

@@ -33,6 +33,7 @@ struct SVACDecFrameStore {
 
     SVACDecOrderCount tOrder;
     s16 s16Structure;   // SVACDecPicStructure of the frame or of its first field
+    u8 u8Idr;           // of the same
     u8 u8Fields;        // bits of the same for what was handed over
     u8 u8RefFields;     // and for what is used for reference
     u8 u8FieldBorders;  // the lines above and below repeat those of each field

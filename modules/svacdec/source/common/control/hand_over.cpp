@@ -11,10 +11,13 @@ namespace {
 
 constexpr s64 kKeepThreadingPixels = 352 * 288;  // workers that have started go on down to this size
 
-// They have ended before the picture.
+// They have ended before the picture. A second field refers to the frame before too, unless an IDR picture began its
+// own: where it finds only that, the stream was joined here, and its references have moved up.
 bool UsesSoundReferences(const SVACDecSliceContext& context) {
     const SVACDecRefPicList& list = context.atRefList[0];
-    bool sound = true;
+    const SVACDecFrameStore* const own = context.tCurPic.ptFrameStore;
+    const bool alone = list.l32Count == 1 && list.atEntry[0].ptFrameStore == own;
+    bool sound = !alone || own->u8Idr || !context.u32UsedRefs;
     for (s32 i = 0; i < list.l32Count; ++i)
         if (context.u32UsedRefs >> i & 1) sound &= list.atEntry[i].ptFrameStore->u8Sound;
     return sound;
@@ -106,7 +109,10 @@ void SVACDecSetCurrentPicture(SVACDecSubDecoder& sub, SVACDecDpb& dpb, SVACDecFr
     SVACDecSliceContext& context = sub.tContext;
     const SVACDecSliceState& slice = context.tSliceState;
     store.tOrder = dpb.tOrder;
-    if (store.u8Fields == 0) store.s16Structure = slice.Structure();
+    if (store.u8Fields == 0) {
+        store.s16Structure = slice.Structure();
+        store.u8Idr = slice.u8IdrFlag;
+    }
     store.u8Fields |= slice.Structure();
     store.u8FieldBorders = slice.u8FieldPic;
     store.l32PicType = kPictureTypes[slice.u8SliceType];
