@@ -35,6 +35,8 @@ struct JpegEncHandle {
 
 void JpegEncSetQuality(JpegEncHandle& encoder, s32 quality);
 
+void JpegEncWriteHeaders(JpegWriter& writer, const JpegEncHandle& encoder);
+
 // Codes a contiguous planar picture into a whole file.
 u32 JpegEncEncodePicture(const JpegEncHandle& encoder, const u8* picture, JpegWriter& writer);
 
