@@ -2,11 +2,13 @@
 // on with what these become where neighbours are missing.
 #pragma once
 
+#include "common/base/types.h"
+
 namespace orv::h264 {
 
 // Luma blocks of 4x4 and 8x8.
 namespace intra_block {
-enum : int {
+enum IntraMode : u8 {
     kVertical,
     kHorizontal,
     kDc,

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "common/h264/intra_modes.h"
 #include "common/h264/macroblock_edges.h"
 #include "common/h264/macroblock_tables.h"
 #include "h264enc/include/kernels.h"
@@ -40,11 +39,10 @@ inline void FindTrailingOnes(H264EncResidualBlock& block) {
     block.trailingOneSigns = static_cast<u8>(signs);
 }
 
-// The number that the shared predictors give a mode.
-constexpr s32 SharedIntraMode(IntraMode mode, bool topRight = true) {
-    if (mode == kDcTop || mode == kDcLeft) return kDcTop + kDcLeft - mode;  // they have these two swapped
-    if (!topRight && mode == kDownLeft) return h264::intra_block::kDownLeftNoTopRight;
-    if (!topRight && mode == kVerticalLeft) return h264::intra_block::kVerticalLeftNoTopRight;
+// The form of a mode for a block that may lack the samples above on the right.
+constexpr IntraMode ModeByTopRight(IntraMode mode, bool topRight) {
+    if (!topRight && mode == kDownLeft) return kDownLeftNoTopRight;
+    if (!topRight && mode == kVerticalLeft) return kVerticalLeftNoTopRight;
     return mode;
 }
 

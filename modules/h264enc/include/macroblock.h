@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "common/base/types.h"
+#include "common/h264/intra_modes.h"
 
 namespace orv::h264enc {
 
@@ -57,22 +58,10 @@ constexpr u32 PartitionStarts(MbType type) {
 // Bits for the neighbours of a macroblock or block.
 enum Neighbours : u32 { kLeft = 0x01, kTop = 0x02, kTopRight = 0x04, kTopLeft = 0x10 };
 
-// Modes of 4x4 and 8x8 blocks. The last three are DC with neighbours missing, and are sent as DC.
-enum IntraMode : u8 {
-    kVertical,
-    kHorizontal,
-    kDc,
-    kDownLeft,
-    kDownRight,
-    kVerticalRight,
-    kHorizontalDown,
-    kVerticalLeft,
-    kHorizontalUp,
-    kDcTop,
-    kDcLeft,
-    kDc128,
-    kIntraModes
-};
+// Modes of 4x4 and 8x8 blocks. The three behind kHorizontalUp are DC with neighbours missing, and are sent as DC.
+using h264::intra_block::IntraMode;
+using enum IntraMode;
+constexpr s32 kIntraModes = kDc128 + 1;
 enum Intra16x16Mode : u8 { kVertical16, kHorizontal16, kDc16, kPlane16 };
 enum ChromaMode : u8 { kChromaDc, kChromaHorizontal, kChromaVertical };
 

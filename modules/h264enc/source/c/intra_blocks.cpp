@@ -8,7 +8,7 @@ namespace {
 
 void Predict4x4(IntraMode mode, u8* dst, ptrdiff_t stride, const u8* block, bool topRight) {
     const u8* const top = block - kNeighbourStride;
-    h264::PredictIntra4x4(SharedIntraMode(mode, topRight), dst, stride, top,
+    h264::PredictIntra4x4(ModeByTopRight(mode, topRight), dst, stride, top,
                           LeftColumn<4>(block, kNeighbourStride).data(), top[-1]);
 }
 
@@ -34,7 +34,7 @@ void H264IntraPred8x8Mode_c(const Reference8x8& ref, u8* dst, ptrdiff_t stride) 
         edge.top(i) = ref.top[std::min(i, 15)];
     for (s32 i = 0; i < 16; ++i)
         edge.left(i) = ref.left[std::min(i, 7)];
-    h264::PredictFromEdge(SharedIntraMode(IntraMode{kMode}), dst, stride, edge);
+    h264::PredictFromEdge(kMode, dst, stride, edge);
 }
 
 template <u8 kScheme>

@@ -26,7 +26,7 @@ constexpr IntraScheme SchemeFor(u32 neighbours) {
 }
 
 constexpr s8 ModeInStream(IntraMode mode) {
-    return static_cast<s8>(mode >= kDcTop ? kDc : mode);
+    return static_cast<s8>(mode > kHorizontalUp ? kDc : mode);
 }
 
 s32 ModeCost(const H264EncMBContext& mb, IntraMode mode, s32 predicted) {

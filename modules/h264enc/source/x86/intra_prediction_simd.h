@@ -144,7 +144,7 @@ class BlockPredictor {
 
     [[gnu::always_inline]] Vector Predict(IntraMode mode) const {
         u8 pred[16];
-        h264::PredictIntra4x4Simd(SharedIntraMode(mode, topRight_), pred, 4, top_, left_.data(), top_[-1]);
+        h264::PredictIntra4x4Simd(ModeByTopRight(mode, topRight_), pred, 4, top_, left_.data(), top_[-1]);
         return simd::LoadRows<4>(pred, 4);
     }
 
@@ -187,7 +187,7 @@ void H264IntraPred8x8Mode(const Reference8x8& ref, u8* dst, ptrdiff_t stride) {
         Vector Left() const { return Load8(ref.left); }
         s32 Corner() const { return ref.corner; }
     };
-    h264::PredictFromFilteredEdge(SharedIntraMode(IntraMode{kMode}), dst, stride, Edge{ref});
+    h264::PredictFromFilteredEdge(kMode, dst, stride, Edge{ref});
 }
 
 void InstallIntraPrediction(H264EncKernelTable& table) {
