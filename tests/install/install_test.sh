@@ -19,7 +19,7 @@ export PKG_CONFIG_LIBDIR=$library/pkgconfig LD_LIBRARY_PATH=$library # so no oth
 cat >"$work/CMakeLists.txt" <<END
 cmake_minimum_required(VERSION 3.25)
 project(host LANGUAGES C)
-find_package(orvcodec REQUIRED)
+find_package(orvcodec 1.0 REQUIRED)
 add_executable(host program.c)
 target_link_libraries(host orvcodec)
 END
