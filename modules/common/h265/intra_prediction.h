@@ -18,7 +18,8 @@ enum IntraMode : s32 {
     kIntraVertical = 26
 };
 
-// Each line starts with the corner and goes on for twice the block's side. SIMD forms read into the rest.
+// Each line starts with the corner and goes on for twice the block's side. SIMD forms read into the rest. The sample
+// behind the last is set too: the steepest modes give it a weight of 0, but a memory checker would mark all it touches.
 struct IntraReferences {
     static constexpr s32 kLine = 1 + 2 * 64 + 15;
     u8 above[kLine], left[kLine];
@@ -66,8 +67,10 @@ template <class Line>
                                                    bool strongSmoothing, Line smoothLine) {
     const auto nearlyStraight = [](const u8* line) { return std::abs(line[0] + line[64] - 2 * line[32]) < 8; };
     const bool straight = strongSmoothing && log2Size == 5 && nearlyStraight(in.above) && nearlyStraight(in.left);
-    smoothLine(out.above, in.above, 2 << log2Size, straight);
-    smoothLine(out.left, in.left, 2 << log2Size, straight);
+    const s32 length = 2 << log2Size;
+    smoothLine(out.above, in.above, length, straight);
+    smoothLine(out.left, in.left, length, straight);
+    out.above[1 + length] = out.left[1 + length] = 0;
     out.above[0] = out.left[0] =
         straight ? in.above[0] : static_cast<u8>((in.left[1] + 2 * in.above[0] + in.above[1] + 2) >> 2);
 }

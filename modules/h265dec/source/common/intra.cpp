@@ -110,6 +110,7 @@ void SubstituteSamples(IntraReferences& references, const Surroundings& from, s3
 template <s32 kSize>
 [[gnu::always_inline]] inline void H265DecFillRefSamples(IntraReferences& references, const Surroundings& from,
                                                          H265DecIntraNeighbour has) {
+    references.above[1 + 2 * kSize] = references.left[1 + 2 * kSize] = 0;
     const u32 gaps = (has.above & (has.above + 1)) | (has.left & (has.left + 1));  // ones behind the first zero
     if (gaps != 0) return SubstituteSamples(references, from, kSize, has);
     const s32 aboveCount = std::countr_one(has.above) * from.partSize,
