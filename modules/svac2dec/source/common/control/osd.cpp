@@ -19,6 +19,9 @@ constexpr u8 kWhite = 255, kColourless = 128, kKeepPicture = 255;
 
 constexpr s32 kFontUnit = 64;  // FreeType counts sixty-fourths of a sample
 
+// FreeType can crash when it runs out of memory while it prepares a font's own hints.
+constexpr s32 kLoadFlags = FT_LOAD_RENDER | FT_LOAD_NO_BITMAP | FT_LOAD_FORCE_AUTOHINT;
+
 // The search walks through folders, so what it finds serves all instances.
 SystemFont FindFont() {
     static std::mutex mutex;
@@ -89,9 +92,7 @@ class TextBlock {
         const s32 baseline = number * lineHeight + static_cast<s32>(face_->size->metrics.ascender / kFontUnit);
         s32 pen = 0;
         for (size_t i = 0; (i < padding || !text.empty()) && pen < kCanvasWidth; ++i) {
-            if (FT_Load_Char(face_, i < padding ? kWideCharacter : TakeCharacter(text),
-                             FT_LOAD_RENDER | FT_LOAD_NO_BITMAP) != 0)
-                continue;
+            if (FT_Load_Char(face_, i < padding ? kWideCharacter : TakeCharacter(text), kLoadFlags) != 0) continue;
             const FT_GlyphSlot glyph = face_->glyph;
             if (i >= padding) DrawGlyph(glyph->bitmap, pen + glyph->bitmap_left, baseline - glyph->bitmap_top);
             lastAdvance = static_cast<s32>(glyph->advance.x / kFontUnit);
