@@ -353,7 +353,8 @@ typedef struct VidMotionPart {
     int32_t l32UserWord;
     uint8_t u8UserByte;
     uint8_t au8Reserved[3];
-    ImgMotionParam* ptParam; /* required in mode 1, not looked at in the others */
+    ImgMotionParam* ptParam; /* required in mode 1, not looked at in the others; but an encoder's GetStatus fills it
+                              * in whatever the mode */
 } VidMotionPart;
 
 /* ---- Encoder records ----------------------------------------------------------------------------- */
@@ -715,8 +716,8 @@ typedef struct VidDecStatis {
  * GetStatus is for looking. It fills in what the codec works with, such as padded sizes and no capture rate, which most
  * encoders refuse from SetParam. The MPEG-2 encoder leaves its part as it is; H.265 and SVAC2 answer an error. In
  * direct mode a decoder tells about the codec alone and answers an error. What the record points to is the host's; only
- * ptCrop and, also while motion detection is off, an encoder's ptParam are filled in. GetStatis answers zeros. Debug
- * passes text commands to a codec or an image module. */
+ * ptCrop and an encoder's ptParam of motion detection are filled in. GetStatis answers zeros. Debug passes text
+ * commands to a codec or an image module. */
 typedef struct VideoUnitEncoder VideoUnitEncoder;
 typedef struct VideoUnitDecoder VideoUnitDecoder;
 
