@@ -172,6 +172,10 @@ TEST(H264Order, FlushesInTheMiddle) {
     const auto between = [](u32 frameNum, s32 poc) {
         return Unit({.type = 'B', .level = 0, .frameNum = frameNum, .poc = poc, .reference = false});
     };
+    // Refreshes the upper half, as streams without key pictures do bit by bit.
+    const auto refresh = [](s32 level, u32 frameNum, s32 poc) {
+        return Unit({.type = 'I', .level = level, .frameNum = frameNum, .poc = poc, .lowerInter = true});
+    };
     const Bytes flush;
     const struct {
         const char* name;
@@ -184,6 +188,9 @@ TEST(H264Order, FlushesInTheMiddle) {
         {"joined, and flushed behind every picture: those shown before the first lack their references",
          {Intra(1, 4, 8), flush, between(5, 4), flush, between(5, 6), flush, Repeat(5, 12)},
          {1, 1}},
+        {"no jump, but a lost picture: what follows begins with an I slice and goes on with a P slice",
+         {Idr(1), flush, refresh(2, 2, 4), flush, Repeat(3, 6)},
+         {1, 2, 2}},
     };
     for (const auto& [name, units, levels] : cases) {
         H264Decoder decoder(352, 288);

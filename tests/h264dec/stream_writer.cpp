@@ -178,7 +178,8 @@ Bytes WriteParamSets(const StreamParams& params) {
 Bytes WritePicture(const StreamParams& params, const WrittenPicture& picture) {
     const u32 header = (picture.reference ? 0x60u : 0u) | (picture.idr ? 5u : 1u);
     const s32 all = params.widthInMbs * params.heightInMbs;
-    const bool half = picture.halfHeight || picture.structure != kFrame || picture.lowerLevel >= 0;
+    const bool half =
+        picture.halfHeight || picture.structure != kFrame || picture.lowerLevel >= 0 || picture.lowerInter;
     const s32 count = half ? all / 2 : all;
     Bytes units = picture.halfHeight ? UnitWriter(26).Finish() : Bytes();
     UnitWriter slice(header);
@@ -194,6 +195,16 @@ Bytes WritePicture(const StreamParams& params, const WrittenPicture& picture) {
         UnitWriter lower(header);
         WriteHeader(lower, params, picture, count);
         WriteIntraMacroblocks(lower, params.widthInMbs, count, picture.lowerLevel);
+        Append(units, lower.Finish());
+    }
+    if (picture.lowerInter) {
+        WrittenPicture repeat = picture;
+        repeat.type = 'P';
+        repeat.level = 0;
+        repeat.activeRefs = 1;
+        UnitWriter lower(header);
+        WriteHeader(lower, params, repeat, count);
+        WriteInterMacroblocks(lower, count, repeat);
         Append(units, lower.Finish());
     }
     return units;

@@ -36,6 +36,7 @@ struct WrittenPicture {
     bool halfHeight = false;  // a private unit announces it, and only the upper half is coded
     bool skipped = false;     // P: one run of skipped macroblocks, which counts those of the lower half too
     s32 lowerLevel = -1;      // I: the lower half is a slice of this level
+    bool lowerInter = false;  // I: the lower half is a P slice that copies the latest reference
 };
 
 Bytes WriteParamSets(const StreamParams& params);

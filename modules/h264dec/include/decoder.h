@@ -37,6 +37,7 @@ struct H264DecConfig {
 struct H264DecAccessUnit {
     s32 l32Bytes;  // of its records
     u8 u8HasSlice;
+    u8 u8Intra;                // all its slices are I slices
     u8 u8HasLostSlice;         // one that names parameter sets which are not there
     u8 u8PrivateUnit;          // there was a unit of type 26
     s32 l32RecoveryFrameCnt;   // of an SEI message before the picture, or kNoRecovery

@@ -51,6 +51,8 @@ struct H264DecSliceStart {
     u32 u32FirstMb;
     u32 u32SliceType;
     u32 u32PicParameterSetId;
+
+    bool IsIntra() const { return u32SliceType % 5 == 2; }
 };
 H264DecSliceStart H264DecReadSliceStart(H264DecBitReader& reader, H264DecSliceState& slice);
 

@@ -36,7 +36,8 @@ bool ReadSlice(H264DecMTDecoder& decoder, const VidNalRecord& record, H264DecAcc
     const H264DecParamSets& sets = decoder.tSets;
     H264DecBitReader reader = H264DecBitReaderInit(record);
     H264DecSliceState slice = {};
-    const u32 id = H264DecReadSliceStart(reader, slice).u32PicParameterSetId;
+    const H264DecSliceStart start = H264DecReadSliceStart(reader, slice);
+    const u32 id = start.u32PicParameterSetId;
     if (id >= kMaxPps || !sets.atPps[id].u8Valid) {
         error = kErrors["ERR_VID_H264DEC_SLICE_PPS_VALID"];
         return false;
@@ -49,9 +50,13 @@ bool ReadSlice(H264DecMTDecoder& decoder, const VidNalRecord& record, H264DecAcc
     }
     H264DecReadPictureFields(reader, sps, pps, slice);  // what it refuses is refused again when the picture is decoded
     // Streams of frames alone give one picture an input: rather an IDR picture, which all that follows refers to.
-    if (unit.u8HasSlice && !(sps.u8FrameMbsOnlyFlag && slice.u8IdrFlag && !unit.tFirst.u8IdrFlag))
-        return !H264DecIsSamePicture(unit.tFirst, slice);
+    if (unit.u8HasSlice && !(sps.u8FrameMbsOnlyFlag && slice.u8IdrFlag && !unit.tFirst.u8IdrFlag)) {
+        if (!H264DecIsSamePicture(unit.tFirst, slice)) return true;
+        unit.u8Intra &= start.IsIntra();
+        return false;
+    }
     unit.u8HasSlice = 1;
+    unit.u8Intra = start.IsIntra();
     unit.l32RecoveryFrameCnt = std::exchange(decoder.l32RecoveryFrameCnt, kNoRecovery);
     unit.tFirst = slice;
     unit.tSps = sps;

@@ -193,8 +193,8 @@ void H264DecRepadFrameStores(H264DecMTDecoder& decoder, H264DecBorders borders) 
 }
 
 // The stream leaves out pictures on the way to this one, or repeats one. Behind a flush, a host may have jumped to it.
-void LeaveGap(H264DecMTDecoder& decoder, const H264DecSliceState& slice) {
-    if (!decoder.u8Flushed || slice.tParams.u8SliceType != kSliceI) return DistrustReferences(decoder);
+void LeaveGap(H264DecMTDecoder& decoder, const H264DecAccessUnit& unit) {
+    if (!decoder.u8Flushed || !unit.u8Intra) return DistrustReferences(decoder);
     decoder.tDpb.tRefs.l32Count = 0;
     decoder.tOrder.Rejoin();
 }
@@ -210,7 +210,7 @@ H264DecFrameStore* ChooseStore(H264DecMTDecoder& decoder, const H264DecAccessUni
     else if (sub.tSps.u8GapsInFrameNumAllowedFlag)
         H264DecFillFrameNumGap(decoder.tDpb.tRefs, sub.tSps, missing, slice.l32FrameNum);
     else if (missing > 0 || slice.l32FrameNum == decoder.l32PrevRefFrameNum)
-        LeaveGap(decoder, slice);
+        LeaveGap(decoder, unit);
     decoder.u8Flushed = 0;
     H264DecFrameStore* store = TakeStore(decoder);
     if (!store) return nullptr;
