@@ -56,6 +56,25 @@ TEST_P(HostPromises, PicturesThatAreNotWantedAreTheOnlyOnesMissing) {
     EXPECT_TRUE(wanted == result.pictures);
 }
 
+// Many hosts flush as long as pictures come. What they left behind would show after a seek.
+TEST_P(HostPromises, NoPictureWaitsBehindAnErrorAtAFlush) {
+    constexpr s32 kBefore = 5;
+    // No start code; SVAC is told apart by what follows it, here a slice of nothing. Neither costs a picture.
+    const Bytes garbage = format_.codecId == VID_CODEC_SVAC ? Bytes{0, 0, 1, 4} : Bytes{1};
+    for (const s32 workers : {0, 2, 7}) {
+        DecoderHost host(format_, 352, 288, workers);
+        host.Decode(std::vector(units_.begin(), units_.begin() + kBefore));
+        host.Decode(garbage);
+        host.Decode(units_[kBefore]);
+        while (host.FlushOnce() == 0) {
+        }
+        const size_t pictures = host.pictures.size();
+        host.Flush();
+        EXPECT_EQ(pictures, host.pictures.size()) << workers << " workers";
+        EXPECT_EQ(1u, host.errors.size()) << workers << " workers";
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, HostPromises,
                          testing::Values("h264/02-p-cavlc.264", "h264/08-b-spatial.264", "h265/03-p.265",
                                          "svac/07-partitions-references.svac", "svac/32-non-reference.svac",

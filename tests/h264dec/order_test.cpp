@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "h264dec/include/dpb.h"
 #include "h264dec/include/errors.h"
 #include "runtime/include/dec_workers.h"
 #include "stream_writer.h"
@@ -30,6 +31,9 @@ Told Decode(const std::vector<Bytes>& units, s32 workers, const std::vector<size
             if (std::ranges::count(unwanted, i)) flags |= VID_DECFLAG_NO_OUTPUT;
             if (!units[i].empty()) decoder.Decode(units[i], flags);
         }
+        // More calls than can be owed an answer. They bring out all errors, which a flush puts behind the pictures.
+        for (s32 i = 0; i < 4 * h264dec::kMaxOwedAnswers; ++i)
+            decoder.Decode({0, 0, 0, 1, 9, 0x30});  // a delimiter
         decoder.Flush();
         for (const DecodedPicture& picture : decoder.pictures)
             told.levels.push_back(picture.samples[0]);

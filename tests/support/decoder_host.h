@@ -66,10 +66,12 @@ class DecoderHost {
             Decode(unit);
     }
 
+    u32 FlushOnce() { return Process({nullptr, 0, 0, 0, 1, 0, {}, flags_}); }
+
     // Until nothing is left.
     void Flush() {
         constexpr s32 kMostCalls = 100;
-        for (s32 calls = 0; Process({nullptr, 0, 0, 0, 1, 0, {}, flags_}) != VID_NO_PICTURE; ++calls)
+        for (s32 calls = 0; FlushOnce() != VID_NO_PICTURE; ++calls)
             ASSERT_LT(calls, kMostCalls) << "the flush does not end";
     }
 

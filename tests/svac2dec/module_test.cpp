@@ -8,25 +8,29 @@ namespace {
 
 using Answers = std::vector<std::string>;
 
-// The outcomes of the inputs, in order; they and the pictures are the same with and without workers.
+// The outcomes of the inputs, in order; they and the pictures are the same with and without workers, but for the errors
+// that a flush hands out behind all pictures.
 Answers OutcomesOf(const std::vector<Bytes>& inputs) {
-    std::vector<std::pair<Answers, std::vector<Bytes>>> runs;
+    using Outcome = std::pair<std::string, Bytes>;  // an error has no picture
+    Answers answers;
+    std::vector<std::vector<Outcome>> runs;
     for (const s32 workers : {0, 2, 7}) {
         Decoder decoder(1280, 256, workers);
-        auto& [answers, pictures] = runs.emplace_back();
-        const auto note = [&, &answers = answers, &pictures = pictures](const std::string& answer) {
+        std::vector<Outcome>& outcomes = runs.emplace_back();
+        const auto note = [&](const std::string& answer) {
             if (answer.empty()) return false;
-            answers.push_back(answer);
-            pictures.push_back(decoder.picture);
+            if (workers == 0) answers.push_back(answer);
+            outcomes.emplace_back(answer, decoder.picture);
             return true;
         };
         for (const Bytes& input : inputs)
             note(decoder.Decode(input));
         while (note(decoder.Flush())) {
         }
-        EXPECT_TRUE(runs.back() == runs.front()) << workers << " workers";
+        std::ranges::stable_partition(outcomes, [](const Outcome& outcome) { return !outcome.second.empty(); });
+        EXPECT_TRUE(outcomes == runs.front()) << workers << " workers";
     }
-    return runs.front().first;
+    return answers;
 }
 
 Bytes Key(const Sequence& sequence = {}, u32 number = 0) {

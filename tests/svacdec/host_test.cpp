@@ -355,6 +355,8 @@ std::vector<Bytes> RestlessInputs(u32 seed) {
         for (s32 count = random() % 25 == 0 ? 18 : 1; count > 0; --count)
             input = input + picture();
     }
+    // All errors come out before the flush, which would hand them out behind the pictures.
+    inputs.insert(inputs.end(), kMaxWaitingPictures + 4 * kMaxOwedAnswers, Pps(sequence));
     return inputs;
 }
 

@@ -57,6 +57,9 @@ class H264DecOutputOrder {
     // A call gets the oldest answer that no call before it got, if there is one.
     void SettleCall();
 
+    // A flush gets the oldest picture, and an error only when no picture is left.
+    void SettleFlush();
+
     s32 Owed() const { return owed_; }
     bool Empty() const { return queue_.Empty(); }
 

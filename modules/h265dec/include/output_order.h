@@ -33,6 +33,9 @@ class H265DecOutputOrder {
     // The stream or its sequence has ended: nothing is held back any longer.
     void Finish();
 
+    // The same for a flush, which hands out all pictures before the errors.
+    void Flush();
+
     // Another stream begins: the pictures that are held back are dropped. What is due already still comes, since it
     // would have come before without workers.
     void Discard();

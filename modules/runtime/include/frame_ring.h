@@ -14,7 +14,8 @@
 // 5. A picture is judged when it is collected, not when it is prepared: only then is it known whether one before it
 //    has failed. An error of the calling thread takes its place behind the pictures in flight.
 // 6. Every call collects the pictures that are finished, without waiting for the others.
-// 7. Answers that are still owed, pictures and errors alike, outlast a change of size and come out at the flush.
+// 7. Answers that are still owed, pictures and errors alike, outlast a change of size and come out at the flush: the
+//    pictures first, since many hosts flush only as long as pictures come.
 #pragma once
 
 #include "common/base/types.h"

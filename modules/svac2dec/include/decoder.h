@@ -9,7 +9,7 @@
 //
 // Every access unit that holds a picture or a fault has one outcome, unless the host did not want the picture. Outcomes
 // wait in a queue and reach the host in decoding order, one with each call, so workers delay them and change nothing
-// else.
+// else. A flush hands out the errors last.
 #pragma once
 
 #include "orvcodec/orvcodec.h"

@@ -80,7 +80,7 @@ void WritePicture(H264DecMTDecoder& decoder, const VidDecInput& input, H264DecFr
 u32 Deliver(H264DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& output) {
     const bool wanted = !input.u8Flush || !(VidDecFlags(input) & VID_DECFLAG_NO_OUTPUT);
     for (;;) {
-        if (input.u8Flush) decoder.tOrder.SettleCall();
+        if (input.u8Flush) decoder.tOrder.SettleFlush();
         const auto [store, status] = decoder.tOrder.Take();
         output.l32NoPicture = store == nullptr;
         if (!store) return status;

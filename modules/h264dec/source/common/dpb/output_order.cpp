@@ -154,6 +154,13 @@ void H264DecOutputOrder::SettleCall() {
     if (owed_ < queue_.Count()) ++owed_;
 }
 
+void H264DecOutputOrder::SettleFlush() {
+    // What waits is sorted apart from what is owed, which depends on the workers.
+    std::stable_partition(FirstWaiting(), queue_.end(), IsPicture);
+    SettleCall();
+    std::stable_partition(queue_.begin(), FirstWaiting(), IsPicture);
+}
+
 H264DecAnswer H264DecOutputOrder::Take() {
     if (owed_ == 0) return {nullptr, VID_NO_PICTURE};
     --owed_;

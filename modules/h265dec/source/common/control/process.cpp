@@ -58,7 +58,7 @@ u32 Decode(H265DecMTDecoder& decoder, const VidDecInput& input, VidDecOutput& ou
 
 u32 Flush(H265DecMTDecoder& decoder, VidDecOutput& output) {
     H265DecDrain(decoder);
-    decoder.tOrder.Finish();
+    decoder.tOrder.Flush();
     const u32 answer = Deliver(decoder, output);
     output.u8LastPicture = decoder.tOrder.Empty();
     return answer;

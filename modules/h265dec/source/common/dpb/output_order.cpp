@@ -42,6 +42,11 @@ void H265DecOutputOrder::Finish() {
     released_ = {};
 }
 
+void H265DecOutputOrder::Flush() {
+    Finish();
+    std::stable_partition(queue_.begin(), queue_.end(), [](const H265DecAnswer& answer) { return answer.ptFrame; });
+}
+
 void H265DecOutputOrder::Discard() {
     for (s32 i = 0; i < waitingCount_; ++i)
         waiting_[i]->wanted = false;

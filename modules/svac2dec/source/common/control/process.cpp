@@ -85,7 +85,6 @@ u32 Deliver(SVAC2DecMTDecoder& decoder, s32 patience, VidDecOutput& output) {
 
 // Of all that waits, only the errors stay.
 void DropPictures(SVAC2DecMTDecoder& decoder) {
-    SVAC2DecCollectAll(decoder);
     for (SVAC2DecOutcome* outcome = decoder.tOutcomes.begin(); outcome != decoder.tOutcomes.end();) {
         if (outcome->u32Status == 0)
             SVAC2DecMarkDpbFrameFree(decoder.tOutcomes.Take(outcome).ptFrame);
@@ -95,8 +94,11 @@ void DropPictures(SVAC2DecMTDecoder& decoder) {
 }
 
 u32 Flush(SVAC2DecMTDecoder& decoder, VidDecOutput& output) {
+    SVAC2DecCollectAll(decoder);
     // The flags do not count here, but a host that wants no output need not bring a buffer.
     if (!output.pu8Picture) DropPictures(decoder);
+    // Errors wait until no picture is left.
+    std::ranges::stable_partition(decoder.tOutcomes, [](const SVAC2DecOutcome& each) { return each.u32Status == 0; });
     output.u8LastPicture = std::ranges::count_if(decoder.tOutcomes, &SVAC2DecOutcome::bWanted) <= 1;
     return Deliver(decoder, 0, output);
 }

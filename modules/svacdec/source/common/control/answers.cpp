@@ -31,11 +31,13 @@ void SVACDecAnswers::SettleCall(SVACDecDpb& dpb) {
 }
 
 void SVACDecAnswers::SettleFlush(SVACDecDpb& dpb) {
-    if (owed_.Count() == kMaxOwedAnswers) return;
-    if (SVACDecFrameStore* const store = SVACDecGetFlushPicture(dpb))
-        owed_.Add({store, 0});
-    else if (picturesDropped_)
-        TellOfDroppedPictures();
+    if (owed_.Count() < kMaxOwedAnswers) {
+        if (SVACDecFrameStore* const store = SVACDecGetFlushPicture(dpb))
+            owed_.Add({store, 0});
+        else if (picturesDropped_)
+            TellOfDroppedPictures();
+    }
+    std::ranges::stable_partition(owed_, [](const SVACDecAnswer& answer) { return answer.ptFrameStore != nullptr; });
 }
 
 SVACDecAnswer SVACDecAnswers::Take(bool hasBuffer) {
