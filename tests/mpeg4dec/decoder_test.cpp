@@ -77,12 +77,11 @@ TEST(Mpeg4Decoder, RefusesLayersByNameUntilAGoodOneComes) {
     }
 }
 
-TEST(Mpeg4Decoder, TakesHeadersThatComeAloneAndEndWithUserData) {
+TEST(Mpeg4Decoder, TakesHeadersThatComeAloneAndPassesOverUserData) {
     TextDecoder decoder(MPEG4_DEC, 48, 32);
-    const std::string userData = StartCode(0xB2) + Repeat("01000001", 128);
+    const std::string userData = StartCode(0xB2) + Repeat("01000001", 5000);
     EXPECT_EQ("BITSTREAM", decoder.Decode(Vol() + userData));
-    EXPECT_EQ("USERDATA", decoder.Decode(userData + "01000001" + IVop() + Repeat(kFlat, 6)));
-    EXPECT_EQ("", decoder.Decode(IVop() + Repeat(kFlat, 6)));
+    EXPECT_EQ("", decoder.Decode(Repeat(userData, 2) + IVop() + Repeat(kFlat, 6)));
     EXPECT_TRUE(decoder.IsFlat(128));
 }
 

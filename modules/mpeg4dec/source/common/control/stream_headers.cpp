@@ -1,4 +1,4 @@
-// The headers in front of a VOP: visual object, video object layer and user data.
+// The headers in front of a VOP: visual object and video object layer. Others, such as user data, are passed over.
 #include <algorithm>
 #include <bit>
 
@@ -12,12 +12,10 @@ namespace {
 enum StartCode : u8 {
     kFirstVol = 0x20,
     kLastVol = 0x2F,
-    kUserData = 0xB2,
     kVisualObject = 0xB5,
     kVop = 0xB6,
 };
 
-constexpr ptrdiff_t kMostUserData = 128;  // bytes in one call
 constexpr u32 kEndOfData = kErrors["ERR_VID_MPEG4DEC_BITSTREAM"];
 
 u32 ParseVisualObject(BitReader& reader) {
@@ -143,7 +141,6 @@ u32 TakeVol(MP4DecHandle& decoder, BitReader& reader) {
 }  // namespace
 
 u32 MP4DecParseHeaders(MP4DecHandle& decoder, const u8* data, const u8* end) {
-    ptrdiff_t userData = 0;
     for (const u8* next = mpeg::FindStartCode(data, end); next != end;) {
         const u8 code = next[3];
         const u8* const payload = next + mpeg::kStartCodeBytes;
@@ -158,9 +155,6 @@ u32 MP4DecParseHeaders(MP4DecHandle& decoder, const u8* data, const u8* end) {
         } else if (code >= kFirstVol && code <= kLastVol) {
             decoder.l32VolStatus = TakeVol(decoder, reader);
             if (decoder.l32VolStatus) return decoder.l32VolStatus;
-        } else if (code == kUserData) {
-            userData += next - payload;
-            if (userData > kMostUserData) return kErrors["ERR_VID_MPEG4DEC_USERDATA"];
         }
     }
     return kEndOfData;
