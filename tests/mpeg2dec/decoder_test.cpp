@@ -40,20 +40,27 @@ std::string Slice(s32 row) {
 }
 
 // An intra macroblock whose luma is 4 to 7 above that before it, and a row of two that ends up 8 to 14 above grey.
-std::string Brighter(s32 step) {
-    return "1 1  101" + Bits(step, 3) + "10" + Repeat("100 10", 3) + Repeat("00 10", 2);
+std::string Brighter(s32 step, const std::string& type = "1") {
+    return "1" + type + "101" + Bits(step, 3) + "10" + Repeat("100 10", 3) + Repeat("00 10", 2);
 }
 std::string IntraRow(s32 row, s32 step) {
     return Slice(row) + Repeat(Brighter(step), 2);
 }
 const std::string kIntraFrame = Picture(PICTURE_I) + IntraRow(0, 4) + IntraRow(1, 5);
 const std::string kUnmoved = "1 001 1 1", kUnmovedRow = Slice(1) + Repeat(kUnmoved, 2);
+const std::string kUnmovedFromTop = "1 001 01 0 1 1";  // in a field
 const std::string kDamaged = "INVALID_MACADDRESS_INCREMENT";
 
 // Every macroblock is predicted from the I or P picture that was sent last.
 const std::string kBFrame = Picture(PICTURE_B) + Slice(0) + Repeat("1 010 1 1", 2) + Slice(1) + Repeat("1 010 1 1", 2);
+const std::string kPFrame = Picture(PICTURE_P) + Slice(0) + Repeat(kUnmoved, 2) + kUnmovedRow;
 std::string Group(bool closed) {
     return StartCode(0xB8) + Bits(0, 25) + (closed ? "10" : "00");
+}
+
+void Flush(TextDecoder& decoder) {
+    decoder.input.u8Flush = 1;
+    EXPECT_EQ(VID_NO_PICTURE, decoder.Process(decoder.input, decoder.output));
 }
 
 TEST(Mpeg2Decoder, RefusesByNameAndGoesOn) {
@@ -98,29 +105,42 @@ TEST(Mpeg2Decoder, AFieldWithoutItsPartnerFillsTheFrameAlone) {
         EXPECT_EQ("", decoder.Decode(kIntraFrame)) << "a sound picture comes out as one";
 
         EXPECT_EQ("NO_PICTURE", decoder.Decode(field(TOP_FIELD, 3)));
-        const std::string unmovedField = Slice(0) + Repeat("1 001 01 0 1 1", 2);
+        const std::string unmovedField = Slice(0) + Repeat(kUnmovedFromTop, 2);
         EXPECT_EQ("", decoder.Decode(Picture(PICTURE_P, BOTTOM_FIELD, 3) + unmovedField));
         EXPECT_EQ(VID_PICTURE_I, decoder.output.l32PictureType);
         EXPECT_EQ(135, decoder.Luma(0, 31));
+
+        const std::string bField = Picture(PICTURE_B, survivor, 4) + Slice(0) + Repeat("1 010 01 0 1 1", 2);
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(bField));
+        EXPECT_EQ("", decoder.Decode(kPFrame)) << "nothing is predicted from a B frame";
+
+        // Where a group has but one frame, the fields of all have the same time.
+        const s32 other = TOP_FIELD + BOTTOM_FIELD - survivor;
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(Group(true) + field(survivor, 0)));
+        EXPECT_EQ(kDamaged, decoder.Decode(Group(true) + field(other, 0)));
+        EXPECT_EQ("", decoder.Decode(field(survivor, 0)));
+
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(field(survivor, 0)));
+        Flush(decoder);
+        EXPECT_EQ(kDamaged, decoder.Decode(field(other, 0))) << "a key frame from elsewhere";
+        EXPECT_EQ("", decoder.Decode(field(survivor, 0)));
     }
 }
 
 TEST(Mpeg2Decoder, WaitsForThePicturesThatOthersArePredictedFrom) {
-    const std::string pFrame = Picture(PICTURE_P) + Slice(0) + Repeat(kUnmoved, 2) + kUnmovedRow;
     TextDecoder decoder(MPEG2_DEC, 32, 32);
-    EXPECT_EQ("NO_PICTURE", decoder.Decode(Sequence() + pFrame));
-    for (s32 i = 0; i < 2; ++i) {
-        ASSERT_EQ("", decoder.Decode(Group(false) + kIntraFrame));
+    EXPECT_EQ("NO_PICTURE", decoder.Decode(Sequence() + kPFrame));
+    for (const std::string& openGroup : {Group(false), std::string()}) {
+        ASSERT_EQ("", decoder.Decode(openGroup + kIntraFrame));
         EXPECT_EQ("NO_PICTURE", decoder.Decode(kBFrame));
-        ASSERT_EQ("", decoder.Decode(Group(true) + kIntraFrame + StartCode(0xB7)));  // ends the sequence
-        EXPECT_EQ("", decoder.Decode(kBFrame));
-        ASSERT_EQ("", decoder.Decode(kIntraFrame));
+        ASSERT_EQ("", decoder.Decode(Group(true) + kIntraFrame));
+        EXPECT_EQ("", decoder.Decode(kBFrame + StartCode(0xB7)));  // ends the sequence
+        ASSERT_EQ("", decoder.Decode(Group(true) + kIntraFrame));
         EXPECT_EQ("", decoder.Decode(kBFrame)) << "in a closed group";
         // Behind a flush a host may go on, or begin elsewhere.
         for (s32 flushes = 0; flushes < 2; ++flushes) {
-            ASSERT_EQ("", decoder.Decode(pFrame));
-            decoder.input.u8Flush = 1;
-            EXPECT_EQ(VID_NO_PICTURE, decoder.Process(decoder.input, decoder.output));
+            ASSERT_EQ("", decoder.Decode(kPFrame));
+            Flush(decoder);
         }
     }
 }

@@ -55,7 +55,8 @@ struct Mpeg2DecHandle {
     FrameLayout layout;
     PictureView newer, older, auxiliary;  // two references, and the place of B pictures
     PictureViews views;
-    s32 references;                        // how many of these two hold a picture of the stream
+    s32 references;                        // how many of these two hold a whole picture of the stream
+    bool inClosedGroup;                    // the B pictures before the latest I picture need only that one
     std::optional<FirstField> firstField;  // while the second one is awaited
     s32 macroblocks;  // of the picture that is being decoded, up to here, have come or been replaced
     bool damaged;     // something of the frame is lost

@@ -55,7 +55,8 @@ struct Headers {
     mpeg::QuantMatrix intraMatrices[2], interMatrices[2];  // of luma, and of the chroma of 4:2:2 and 4:4:4
     PictureHeader picture;
     StreamNotes notes;
-    bool startsAnew;  // what follows is cut off from the pictures before it, if it begins with an I picture
+    bool startsGroup;  // what follows is the first picture of a group
+    bool startsAnew;   // what follows is cut off from the pictures before it, if it begins with an I picture
 };
 
 // The data of a call, from start code to start code.

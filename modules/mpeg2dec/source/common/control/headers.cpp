@@ -165,6 +165,7 @@ void DecGOPHeader(BitReader& reader, Headers& headers) {
     headers.notes.time_code = reader.Bits(25);
     headers.notes.closed_gop = reader.Flag();
     headers.notes.broken_link = reader.Flag();
+    headers.startsGroup = true;
     headers.startsAnew |= headers.notes.broken_link;
 }
 

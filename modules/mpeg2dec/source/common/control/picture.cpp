@@ -26,6 +26,11 @@ u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
     return knownType && format.chroma_format ? 0 : kUnsupported;
 }
 
+void ForgetReferences(Mpeg2DecHandle& decoder) {
+    decoder.references = 0;
+    decoder.inClosedGroup = false;
+}
+
 // Frames of 4:2:2 and 4:4:4 fit only when they are smaller than the largest of 4:2:0.
 u32 Mpeg2DecSetupFrames(Mpeg2DecHandle& decoder) {
     const SequenceFormat& format = decoder.headers.format;
@@ -47,23 +52,24 @@ u32 Mpeg2DecSetupFrames(Mpeg2DecHandle& decoder) {
     }
     decoder.layout = layout;
     decoder.setUpFormat = format;
-    decoder.references = 0;
+    ForgetReferences(decoder);
     return 0;
 }
 
 // When one field is lost, the other must not take a field of the next frame for it.
 bool IsSecondField(const Mpeg2DecHandle& decoder) {
-    if (!decoder.firstField || decoder.headers.format != decoder.setUpFormat) return false;
-    const PictureHeader &first = decoder.firstField->header, &picture = decoder.headers.picture;
+    const Headers& headers = decoder.headers;
+    if (!decoder.firstField || headers.startsGroup || headers.format != decoder.setUpFormat) return false;
+    const PictureHeader &first = decoder.firstField->header, &picture = headers.picture;
+    if (headers.startsAnew && picture.picture_coding_type == PICTURE_I) return false;
     return !picture.IsFrame() && picture.Parity() != first.Parity() &&
            picture.temporal_reference == first.temporal_reference &&
            (picture.picture_coding_type == PICTURE_B) == (first.picture_coding_type == PICTURE_B);
 }
 
-// The B pictures in front of a closed group need only the I picture that was sent before them.
 bool HasReferences(const Mpeg2DecHandle& decoder) {
     const u32 type = decoder.headers.picture.picture_coding_type;
-    const s32 needed = type == PICTURE_I ? 0 : type == PICTURE_B && !decoder.headers.notes.closed_gop ? 2 : 1;
+    const s32 needed = type == PICTURE_I ? 0 : type == PICTURE_B && !decoder.inClosedGroup ? 2 : 1;
     return decoder.references >= needed;
 }
 
@@ -155,14 +161,15 @@ void Mpeg2DecCopyPicture(Mpeg2DecHandle& decoder, s32 end) {
 // The lines of the current frame that the host lacks, and the record.
 void Deliver(Mpeg2DecHandle& decoder, u32 type, u32 userValue, VidDecOutput& output) {
     Mpeg2DecCopyPicture(decoder, decoder.layout.height);
+    // A sound picture counts for more than a lost field before it, unless it is predicted from that.
+    if (decoder.damaged)
+        output.l32NoPicture = kDecFilledPicture;
+    else if (type == PICTURE_I || output.l32PictureType == VID_PICTURE_MPEG2_B)
+        output.l32NoPicture = 0;
     output.l32PictureType = static_cast<s32>(type);
     output.l32Width = decoder.setUpFormat.horizontal_size;
     output.l32Height = decoder.setUpFormat.vertical_size;
     output.u32UserValue = userValue;
-    if (decoder.damaged)
-        output.l32NoPicture = kDecFilledPicture;
-    else if (type == PICTURE_I)
-        output.l32NoPicture = 0;  // a sound picture counts for more than a lost field before it
 }
 
 // Gives up waiting for a second field, and delivers the frame without it.
@@ -182,13 +189,24 @@ void EndLoneField(Mpeg2DecHandle& decoder, VidDecOutput& output) {
     Deliver(decoder, first.header.picture_coding_type, first.userValue, output);
 }
 
+// Forgets the references that the frame is cut off from.
+void CutReferences(Mpeg2DecHandle& decoder) {
+    Headers& headers = decoder.headers;
+    const u32 type = headers.picture.picture_coding_type;
+    const bool startsAnew = std::exchange(headers.startsAnew, false);
+    const bool startsGroup = std::exchange(headers.startsGroup, false);
+    if (type == PICTURE_I) {
+        if (startsAnew) ForgetReferences(decoder);
+        decoder.inClosedGroup = startsGroup && headers.notes.closed_gop;
+    }
+}
+
 // Before a frame picture or a first field. Answers VID_NO_PICTURE when its references have not come.
 u32 StartFrame(Mpeg2DecHandle& decoder, VidDecOutput& output) {
     EndLoneField(decoder, output);
     if (decoder.headers.format != decoder.setUpFormat)
         if (const u32 error = Mpeg2DecSetupFrames(decoder)) return error;
-    const bool startsAnew = std::exchange(decoder.headers.startsAnew, false);
-    if (startsAnew && decoder.headers.picture.picture_coding_type == PICTURE_I) decoder.references = 0;
+    CutReferences(decoder);
     decoder.damaged = false;
     return HasReferences(decoder) ? 0 : VID_NO_PICTURE;
 }
