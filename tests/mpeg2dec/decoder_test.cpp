@@ -145,6 +145,50 @@ TEST(Mpeg2Decoder, WaitsForThePicturesThatOthersArePredictedFrom) {
     }
 }
 
+TEST(Mpeg2Decoder, ShowsAStreamWithoutIPicturesOnceItIsRefreshed) {
+    constexpr s32 kColumns = 5;
+    const std::string renewed = Repeat(Brighter(4, "00011"), kColumns);
+    const std::string kept = kUnmoved + "0011 001 1 1";                          // three between them are skipped
+    const std::string lowered = "1 001 1 010" + Repeat(kUnmoved, kColumns - 1);  // half a line, into the row below
+    const std::string bRow = Repeat("1 010 1 1", kColumns);
+    const auto frame = [](const std::string& upper, const std::string& lower, s32 type = PICTURE_P) {
+        return Picture(type) + Slice(0) + upper + Slice(1) + lower;
+    };
+    const std::pair<std::string, const char*> pictures[] = {
+        {frame(renewed, kept), "NO_PICTURE"},
+        {frame(lowered, kept), "NO_PICTURE"},
+        {frame(kept, renewed), "NO_PICTURE"},  // the upper row has fetched old samples
+        {frame(renewed, kept), ""},
+        {frame(bRow, bRow, PICTURE_B), "NO_PICTURE"},
+        {frame(kept, kept), ""},
+        {frame(bRow, bRow, PICTURE_B), ""}};
+    const std::string topField = Picture(PICTURE_P, TOP_FIELD) + Slice(0) + renewed;
+    TextDecoder decoder(MPEG2_DEC, 16 * kColumns, 32);
+    EXPECT_EQ("NO_PICTURE", decoder.Decode(Sequence({{"size", Size(16 * kColumns, 32)}})));
+    for (s32 i = 0; i < 2; ++i) {
+        for (const auto& [picture, answer] : pictures) {
+            ASSERT_EQ(answer, decoder.Decode(picture));
+            EXPECT_TRUE(!*answer || decoder.IsFlat(TextDecoder::kUntouched));
+        }
+        Flush(decoder);  // the host seeks
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(topField));
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(frame(renewed + "00000000 1", renewed))) << "damage that is not shown";
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(frame(kept, kept)));
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(topField));
+        EXPECT_EQ("", decoder.Decode(Picture(PICTURE_P, BOTTOM_FIELD) + Slice(0) + Repeat(kUnmovedFromTop, kColumns)));
+        Flush(decoder);
+    }
+
+    // Either row keeps fetching old samples from the other.
+    const std::string raised = "1 001 1 011" + Repeat(kUnmoved, kColumns - 1);
+    for (s32 i = 0; i < 131; ++i)
+        ASSERT_EQ("NO_PICTURE", decoder.Decode(i % 2 ? frame(lowered, renewed) : frame(renewed, raised)));
+    EXPECT_EQ("", decoder.Decode(frame(lowered, renewed)));
+    Flush(decoder);
+    for (s32 i = 0; i < 133; ++i)
+        ASSERT_EQ("NO_PICTURE", decoder.Decode(frame(renewed, raised))) << "the lower row never comes";
+}
+
 TEST(Mpeg2Decoder, LostMacroblocksShowTheLastPicture) {
     const std::string damagedRows[] = {"",                                     // a picture without its first row
                                        Slice(0) + "00000000 111",              // address

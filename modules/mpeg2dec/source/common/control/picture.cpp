@@ -29,6 +29,7 @@ u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
 void ForgetReferences(Mpeg2DecHandle& decoder) {
     decoder.references = 0;
     decoder.inClosedGroup = false;
+    decoder.newer.stale = decoder.older.stale = nullptr;
 }
 
 // Frames of 4:2:2 and 4:4:4 fit only when they are smaller than the largest of 4:2:0.
@@ -68,9 +69,32 @@ bool IsSecondField(const Mpeg2DecHandle& decoder) {
 }
 
 bool HasReferences(const Mpeg2DecHandle& decoder) {
-    const u32 type = decoder.headers.picture.picture_coding_type;
-    const s32 needed = type == PICTURE_I ? 0 : type == PICTURE_B && !decoder.inClosedGroup ? 2 : 1;
-    return decoder.references >= needed;
+    const s32 needed = decoder.inClosedGroup ? 1 : 2;
+    return decoder.headers.picture.picture_coding_type != PICTURE_B || decoder.references >= needed;
+}
+
+// Some streams have no I pictures, but refresh their P pictures little by little. Where a host joins one, nothing is
+// shown until all stale samples are gone. As B pictures have to wait as well, their frame has room for the records.
+void AwaitRefresh(Mpeg2DecHandle& decoder) {
+    const ptrdiff_t bytes = decoder.newer.stride / 16 * decoder.newer.height;
+    decoder.newer.stale = decoder.auxiliary.planes[0];
+    decoder.older.stale = decoder.newer.stale + bytes;
+    std::memset(decoder.newer.stale, STALE_PLACE | STALE_REFERENCE, static_cast<size_t>(2 * bytes));
+    decoder.framesOfRefresh = 1;
+}
+
+// Whether the frame that has just been decoded can be shown. One that has lost something delays the refresh. Vectors
+// may carry stale samples on for ever, but few are left when every macroblock has to have been renewed.
+bool IsRefreshed(Mpeg2DecHandle& decoder) {
+    constexpr s32 kLongestRefresh = 132;
+    const PictureView& frame = decoder.newer;
+    if (!frame.stale) return true;
+    const s32 spoils = decoder.framesOfRefresh++ < kLongestRefresh ? STALE_PLACE | STALE_REFERENCE : STALE_PLACE;
+    u8* const end = frame.stale + decoder.layout.width / 16 * decoder.setUpFormat.vertical_size;
+    const bool refreshed = !decoder.damaged && std::none_of(frame.stale, end, [=](u8 stale) { return stale & spoils; });
+    if (refreshed || decoder.damaged) ForgetReferences(decoder);
+    decoder.references = refreshed;
+    return refreshed;
 }
 
 const PictureView& CurrentFrame(const Mpeg2DecHandle& decoder) {
@@ -80,7 +104,8 @@ const PictureView& CurrentFrame(const Mpeg2DecHandle& decoder) {
 PictureView FieldOf(const PictureView& frame, const FrameLayout& layout, s32 parity) {
     const auto [y, u, v] = frame.planes;
     const ptrdiff_t luma = parity * frame.stride, chroma = luma >> layout.chromaShiftX;
-    return {{y + luma, u + chroma, v + chroma}, 2 * frame.stride, frame.height / 2};
+    u8* const stale = frame.stale ? frame.stale + luma / 16 : nullptr;
+    return {{y + luma, u + chroma, v + chroma}, 2 * frame.stride, frame.height / 2, stale};
 }
 
 // A new I or P frame takes the place of the older reference.
@@ -89,7 +114,7 @@ void Mpeg2DecRotateFrames(Mpeg2DecHandle& decoder, bool secondField) {
     const bool reference = picture.picture_coding_type != PICTURE_B;
     if (reference && !secondField) {
         std::swap(decoder.newer, decoder.older);
-        decoder.references = std::min(decoder.references + 1, 2);
+        if (!decoder.newer.stale) decoder.references = std::min(decoder.references + 1, 2);
     }
     PictureViews& views = decoder.views;
     // Where a B picture has but one reference, that stands in for the other.
@@ -176,6 +201,7 @@ void Deliver(Mpeg2DecHandle& decoder, u32 type, u32 userValue, VidDecOutput& out
 void EndLoneField(Mpeg2DecHandle& decoder, VidDecOutput& output) {
     if (!decoder.firstField) return;
     const FirstField first = *std::exchange(decoder.firstField, std::nullopt);
+    if (decoder.newer.stale) return ForgetReferences(decoder);
     const s32 parity = first.header.Parity();
     PictureViews& views = decoder.views;
     views.current = views.currentFields[1 - parity];
@@ -196,9 +222,13 @@ void CutReferences(Mpeg2DecHandle& decoder) {
     const bool startsAnew = std::exchange(headers.startsAnew, false);
     const bool startsGroup = std::exchange(headers.startsGroup, false);
     if (type == PICTURE_I) {
-        if (startsAnew) ForgetReferences(decoder);
+        if (startsAnew || decoder.references == 0) ForgetReferences(decoder);
         decoder.inClosedGroup = startsGroup && headers.notes.closed_gop;
+        decoder.framesOfRefresh = 0;
+    } else if (startsAnew && decoder.framesOfRefresh) {
+        ForgetReferences(decoder);
     }
+    if (type == PICTURE_P && decoder.references == 0 && !decoder.newer.stale) AwaitRefresh(decoder);
 }
 
 // Before a frame picture or a first field. Answers VID_NO_PICTURE when its references have not come.
@@ -235,9 +265,9 @@ u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u32 userValue, 
     Mpeg2DecRotateFrames(decoder, secondField);
     decoder.output = completesFrame ? output.pu8Picture : nullptr;
     decoder.linesOut = 0;
-    decoder.slicesInOrder = true;
+    decoder.slicesInOrder = !decoder.newer.stale;  // a frame that awaits its refresh may not be shown at all
     Mpeg2DecDecodeSlices(decoder, units);
-    if (!completesFrame) return VID_NO_PICTURE;
+    if (!completesFrame || !IsRefreshed(decoder)) return VID_NO_PICTURE;
     Deliver(decoder, type, userValue, output);
     return 0;
 }
