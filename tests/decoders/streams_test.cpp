@@ -139,16 +139,20 @@ TEST_P(Decoders, WriteNoMoreThanSetParamAllows) {
         DecoderHost host(GetParam().Format(), kMaxWidth, kMaxHeight, workers);
         const auto decodeAll = [&] {
             host.pictures.clear();
+            host.errors.clear();
             host.Decode(units);
             host.Flush();
             return host.pictures;
         };
         const std::vector<HostPicture> pictures = decodeAll();
-        host.Decode(units);  // some stay in the decoder
-        host.SetLargestPicture(32, 16);
-        EXPECT_TRUE(!decodeAll().empty() || !host.errors.empty()) << "pictures vanish without a word";
-        host.SetLargestPicture(kMaxWidth, kMaxHeight);
-        EXPECT_TRUE(pictures == decodeAll());
+        const auto [width, height] = std::pair(pictures.at(0).width, pictures[0].height);
+        for (const auto& [maxWidth, maxHeight] : {std::pair{32, 16}, {32, height}, {width, 16}}) {
+            host.Decode(units);  // some stay in the decoder
+            host.SetLargestPicture(maxWidth, maxHeight);
+            EXPECT_TRUE(!decodeAll().empty() || !host.errors.empty()) << "pictures vanish without a word";
+            host.SetLargestPicture(kMaxWidth, kMaxHeight);
+            EXPECT_TRUE(pictures == decodeAll()) << "after " << maxWidth << "x" << maxHeight;
+        }
     }
 }
 
