@@ -165,9 +165,28 @@ void ExpectNamesAndVersions(Registry registry, auto analyze, auto version) {
     }
 }
 
+// Of all codes with their names, those of the frame and the image modules too.
+std::string SumOfCodes(auto analyze) {
+    constexpr u32 kModules = 1024, kModuleStep = 0x20000, kMostCodes = 200;
+    Bytes all;
+    for (const u32 first : {0xA0000000, 0xC0000000}) {
+        for (u32 i = 0; i < kModules * kMostCodes; ++i) {
+            const u32 code = first + i / kMostCodes * kModuleStep + i % kMostCodes;
+            char name[200];
+            if (analyze(nullptr, code, sizeof name, name) != 0) continue;
+            const std::string line = std::to_string(code) + name;
+            all.insert(all.end(), line.begin(), line.end());
+        }
+    }
+    return SumOf(all);
+}
+
 TEST(Together, EveryCodecTellsItsVersionAndEveryCodeItsOwnName) {
     ExpectNamesAndVersions(EncoderRegistry(), VideoUnitEncoderAnalyzeErrorCode, VideoUnitEncoderGetVersion);
     ExpectNamesAndVersions(DecoderRegistry(), VideoUnitDecoderAnalyzeErrorCode, VideoUnitDecoderGetVersion);
+    // Hosts and their logs know the numbers. New codes go behind a module's last, and only they change these sums.
+    EXPECT_EQ("b0fc4e3652a1dc7afbf6b10fbf2aedfd", SumOfCodes(VideoUnitEncoderAnalyzeErrorCode));
+    EXPECT_EQ("d2f7bd6a94a8494358a68a1521114f9a", SumOfCodes(VideoUnitDecoderAnalyzeErrorCode));
 }
 
 std::vector<Bytes> RecordAndWatch(const char* ending) {
