@@ -179,6 +179,11 @@ TEST_P(DecoderFrame, SmoothsPicturesOfSuitableSizes) {
             }
         EXPECT_EQ(c.smoothed, changed > 0);
         EXPECT_LT(far, c.width * c.height / 10);
+        const Bytes first = picture_;
+        param.ptMode = nullptr;  // all stays as it was
+        EXPECT_EQ(0u, Change(param));
+        EXPECT_EQ(0u, Decode());
+        EXPECT_TRUE(first == picture_);
         Close();
     }
 }

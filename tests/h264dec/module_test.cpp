@@ -183,7 +183,7 @@ TEST(H264Module, ChecksTheDigestInTheStream) {
     const StreamParams params = {.profile = 66};
     const VidSwitchItem check = {VID_ITEM_DEC_DIGEST_CHECK, 1};
     H264Decoder decoder(32, 64, &check);
-    Bytes unit = WriteParamSets(params) + Frame(params, 10, 0);
+    const Bytes unit = WriteParamSets(params) + Frame(params, 10, 0);
     EXPECT_EQ(kErrors["ERR_VID_H264DEC_PROCESS_CHECK_OUTPUT_PTR_NULL"], decoder.Decode(unit));
 
     Md5Digest digest = Md5::Of(unit.data(), unit.size());
@@ -198,9 +198,12 @@ TEST(H264Module, ChecksTheDigestInTheStream) {
     decoder.output.ptItems = &item;
     EXPECT_EQ(0u, decoder.Decode(unit + message));
     EXPECT_EQ(1, item.l32Value);
-    unit[unit.size() / 2] ^= 1;
-    decoder.Decode(unit + message);
+    Bytes damaged = unit;
+    damaged[unit.size() / 2] ^= 1;
+    decoder.Decode(damaged + message);
     EXPECT_EQ(0, item.l32Value);
+    decoder.Decode(unit + message);
+    EXPECT_EQ(1, item.l32Value);
 }
 
 TEST(H264Module, TellsHowMuchOfAPictureIsValid) {
@@ -287,6 +290,14 @@ TEST(H264Module, DescribesMacroblocksOnRequest) {
     EXPECT_EQ(kSliceP, info[7].u8SliceType);
     EXPECT_EQ(1, info[7].u8L0Only);
     EXPECT_EQ(99, info[8].s16MvX);
+
+    const StreamParams fields = {.profile = 66, .framesOnly = false};  // those of the bottom field come second
+    decoder.Decode(WriteParamSets(fields) +
+                   WritePicture(fields, {.type = 'I', .level = 10, .idr = true, .structure = kTopField}));
+    EXPECT_EQ(0u, decoder.Decode(
+                      WritePicture(fields, {.type = 'P', .level = 0, .structure = kBottomField, .activeRefs = 1})));
+    EXPECT_EQ(kSliceI, info[0].u8SliceType);
+    EXPECT_EQ(kSliceP, info[4].u8SliceType);
 }
 
 // The store has held a described I picture before.

@@ -60,6 +60,7 @@ TEST(VideoManager, RegionIsUsedAgainAndKeepsItsEnd) {
         EXPECT_EQ(nullptr, VideoManagerSlowMalloc(manager, 200000, 8));
         VideoManagerLeaveRegion(manager, &region);
 
+        EXPECT_EQ(nullptr, VideoManagerSlowMalloc(manager, 300000, 8));
         void* last = VideoManagerSlowMalloc(manager, 1000, 8);
         if (!kAddressSanitizer) {  // which keeps all blocks apart
             EXPECT_EQ(first, again);
