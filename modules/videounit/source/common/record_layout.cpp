@@ -57,6 +57,17 @@ ORV_SIZE(VidDecCropParam, 48);
 ORV_PLACE(VidDecOutItem, l32ValidArea, 0x30);
 ORV_SIZE(VidParamList, 12);
 
+// Items without pointers are the same in both builds.
+static_assert(sizeof(VidSwitchItem) == 8);
+static_assert(sizeof(VidDeinterlaceItem) == 12);
+static_assert(sizeof(VidStructHintItem) == 16);
+static_assert(sizeof(VidDecThreadItem) == 12);
+static_assert(sizeof(VidIntraRefreshItem) == 12);
+static_assert(sizeof(VidEncThreadItem) == 44);
+static_assert(sizeof(H265EncExtParam) == 376);
+static_assert(sizeof(VidLogoStepItem) == 12);
+static_assert(sizeof(VidDecOutItem) == 52);
+
 ORV_SIZE(VidLogoPart, 80);
 ORV_SIZE(VidBannerPart, 28);
 ORV_SIZE(ImgLogoParam, 100);
