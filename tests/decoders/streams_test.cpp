@@ -165,7 +165,15 @@ TEST_P(Decoders, OpenInExactlyTheAnsweredBytes) {
         for (void* extension : extensions) {
             VidDecParam param = {};
             param.tCodec = {codecId, 0, width, height, extension};
-            EXPECT_EQ(0u, CodecInstance(codec, param).opened) << width << "x" << height;
+            const CodecInstance decoder(codec, param);
+            EXPECT_EQ(0u, decoder.opened) << width << "x" << height;
+            if (!codec.operations->GetStatus) continue;
+            VidDecParam status = {};
+            EXPECT_EQ(0u, codec.operations->GetStatus(decoder.handle, &status) |
+                              codec.operations->Debug(decoder.handle, "h=vid/dec"));
+            EXPECT_EQ(codecId, status.tCodec.u32CodecId);
+            // MPEG-2 tells the size of its frames, and has none yet.
+            EXPECT_EQ(codecId == VID_CODEC_MPEG2 ? 0 : height, status.tCodec.l32MaxHeight);
         }
     }
 }

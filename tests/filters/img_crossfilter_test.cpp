@@ -81,6 +81,9 @@ TEST(CrossFilter, FiltersAllPlanesAtTheSizeInForce) {
         {720, 8, 16, 8, 640, 8, 16, 8}, {16, 8, 0, 8, 16, 8, 16, 8}, {16, 8, 16, 8, 16, 8, 16, 0}};
     for (const u32 i : {0u, 1u, 2u})
         EXPECT_EQ(0xC3800002 + i, ImgCrossFilterSetParam(handle, &bad[i]));
+    ImgCrossFilterParam status = {};
+    EXPECT_EQ(0u, ImgCrossFilterGetStatus(handle, &status) | ImgCrossFilterDebug(handle, ""));
+    EXPECT_EQ(16, status.l32SrcWidth);
     EXPECT_EQ(0u, ImgCrossFilterClose(handle));
 }
 

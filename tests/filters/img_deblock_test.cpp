@@ -121,11 +121,11 @@ TEST(Deblock, FollowsItsDefinition) {
 // Squares of 8 pixels that differ by a step, beside a sharp vertical edge inside one of them.
 constexpr s32 kSize = 64;
 
-std::vector<u8> Blocks(s32 step) {
+std::vector<u8> Blocks(s32 step, s32 slope = 0) {
     std::vector<u8> plane;
     for (s32 y = 0; y < kSize; ++y)
         for (s32 x = 0; x < kSize; ++x)
-            plane.push_back(static_cast<u8>(x >= 44 ? 220 : 100 + step * ((x / 8 + y / 8) % 2)));
+            plane.push_back(static_cast<u8>(x >= 44 ? 240 : 20 + slope * (x + y) + step * ((x / 8 + y / 8) % 2)));
     return plane;
 }
 
@@ -143,6 +143,14 @@ TEST(Deblock, EvensOutBlocksAndKeepsSharpEdges) {
         EXPECT_LE(std::abs(row[23] - row[24]), 3);
         EXPECT_LE(std::abs(row[31] - row[32]), 3);
         EXPECT_GT(row[44] - row[43], 100);
+
+        // On a slope only the pixels at an edge move.
+        const std::vector<u8> slope = Blocks(8, 2), softened = filter(slope);
+        for (const auto& [first, across] : {std::pair{36 * kSize + 24, 1}, {24 * kSize + 20, kSize}}) {
+            EXPECT_EQ(10, slope[first] - slope[first - across]);
+            EXPECT_LE(softened[first] - softened[first - across], 6);
+            EXPECT_EQ(slope[first - 2 * across], softened[first - 2 * across]);
+        }
     }
 }
 
@@ -165,6 +173,9 @@ TEST(Deblock, RefusesSizesThatItCannotFilter) {
     u8 untouched = 0;
     const ImgDeblockPlanes planes = {&untouched, &untouched, &untouched, &untouched, &untouched, &untouched, 20};
     EXPECT_EQ(0u, ImgDeblockProcess(handle, &planes));
+    ImgDeblockParam status = cases[0].first;
+    EXPECT_EQ(0u, ImgDeblockGetStatus(handle, &status) | ImgDeblockDebug(handle, ""));
+    EXPECT_EQ(0, status.l32SrcWidth);
     EXPECT_EQ(0u, ImgDeblockClose(handle));
 }
 

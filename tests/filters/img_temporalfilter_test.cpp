@@ -61,6 +61,25 @@ TEST(TemporalFilter, FollowsItsDefinitionAtEverySize) {
     }
 }
 
+// The portable form is another filter. It judges blocks of 4x4, the last of which is cut here.
+TEST(TemporalFilter, PortableFormKeepsBlocksThatHardlyChanged) {
+    constexpr s32 kColumns = 11, kRows = 4, kChanges[] = {2, 3, 40}, kLeft[] = {0, 2, 40};
+    u8 current[3][kColumns * kRows], previous[3][kColumns * kRows];
+    ImgNoisePlane planes[3];
+    for (s32 p = 0; p < 3; ++p) {
+        planes[p] = {current[p], previous[p], kColumns, kRows, 16, 8};
+        for (s32 i = 0; i < kColumns * kRows; ++i)
+            current[p][i] = static_cast<u8>((previous[p][i] = 100) + kChanges[i % kColumns / 4]);
+    }
+    s32 levels[3] = {};
+    ImgTemporalFilterFrame_c(planes, levels, nullptr);
+    for (s32 p = 0; p < 3; ++p)
+        for (s32 i = 0; i < kColumns * kRows; ++i) {
+            EXPECT_EQ(100 + kLeft[i % kColumns / 4], current[p][i]) << "plane " << p << ", pixel " << i;
+            EXPECT_EQ(current[p][i], previous[p][i]);
+        }
+}
+
 // A grey ramp with a bright square, and noise that differs from picture to picture.
 constexpr s32 kWidth = 88, kHeight = 60;  // no multiple of 8
 constexpr s32 kPictureBytes = kWidth * kHeight * 3 / 2;

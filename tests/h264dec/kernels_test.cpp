@@ -1,5 +1,6 @@
 // Every faster form of a kernel against its portable one.
 #include "h264dec/include/kernels.h"
+#include "h264dec/source/common/residual.h"
 #include "support/kernel_calls.h"
 #include "support/kernel_slots.h"
 
@@ -214,6 +215,16 @@ constexpr auto kStrength = [](auto kernel, KernelRun& run) {
     std::memcpy(run.Output<u8>(count), mb->au8BsHor, count);
 };
 
+// What the decoder does with these values in place of the table's kernel
+void PlacedLumaDC(s16* dc, s32 scale, s32 qpDiv6) {
+    const u16 scales[] = {static_cast<u16>(scale)};
+    s16 coeff[256];
+    PlaceLumaDC(dc, {scales, static_cast<u32>(qpDiv6)}, coeff);
+    for (s32 y = 0; y < 4; ++y)
+        for (s32 x = 0; x < 4; ++x)
+            dc[4 * y + x] = coeff[16 * (8 * (y / 2) + 4 * (x / 2) + 2 * (y % 2) + x % 2)];
+}
+
 TEST_F(H264DecKernels, Prediction) {
     Compare<&Table::H264DecMcLuma4x4>(kLuma<4>);
     Compare<&Table::H264DecMcLuma8x8>(kLuma<8>);
@@ -236,6 +247,10 @@ TEST_F(H264DecKernels, ResidualAndWhatFollows) {
     Compare<&Table::H264DecGetStrengthB>(kStrength<kSliceB>, 3000);
     Compare<&Table::H264DecDeblockMB>(kDeblock, 3000);
     Compare<&Table::H264DecCopyPicture420>(test::kCopyPicture);
+    test::CompareKernels("luma DC", PlacedLumaDC, H264DecKernelsFor(0).H264DecLumaDCIHadamard4x4, VID_CPU_DETECTED,
+                         [](auto kernel, KernelRun& run) {
+                             kernel(run.Output<s16>(16, -2000, 2000), run.Number(1, 500), run.Number(0, 8));
+                         });
 }
 
 }  // namespace

@@ -250,11 +250,19 @@ TEST_F(H265Operations, PicturesStayInOrderAroundALostIdrPicture) {
     EXPECT_EQ((std::vector<u32>{0, 1, 2, 3, 4, 5, 6, 101, 102, 103, 104}), values);
 }
 
-TEST_F(H265Operations, AFlushWithoutABufferDropsPictures) {
-    Process(writer.Picture(0));
-    VidDecInput flush = {nullptr, 0, 0, 0, 1, 0, {}, VID_DECFLAG_NO_OUTPUT};
-    output.pu8Picture = nullptr;
-    EXPECT_EQ(VID_NO_PICTURE, operations.Process(handle, &flush, &output));
+TEST_F(H265Operations, WithoutABufferDuePicturesWaitAndAFlushDropsThem) {
+    const auto processWithoutBuffer = [&](const Bytes& unit) {
+        VidDecInput input = {unit.data(), static_cast<s32>(unit.size()), 0, 0, unit.empty(), 0,
+                             {},          VID_DECFLAG_NO_OUTPUT};
+        output.pu8Picture = nullptr;
+        return operations.Process(handle, &input, &output);
+    };
+    for (const s32 poc : {0, 2, 1})
+        Process(writer.Picture(poc), 10 + static_cast<u32>(poc));
+    EXPECT_EQ(VID_NO_PICTURE, processWithoutBuffer(writer.Picture(3)));
+    EXPECT_EQ(0u, Process(writer.Picture(4), 14));
+    EXPECT_EQ(11u, output.u32UserValue);
+    EXPECT_EQ(VID_NO_PICTURE, processWithoutBuffer({}));
     EXPECT_TRUE(output.u8LastPicture);
 }
 

@@ -100,6 +100,7 @@ TEST(JpegEncoder, OperationsAndTheirAnswers) {
         EXPECT_EQ(0u, operations.GetStatus(encoder.handle, &status));
         EXPECT_EQ(width, status.tCodec.l32Width);  // a refused change keeps the old settings
     }
+    EXPECT_EQ(0u, operations.Debug(encoder.handle, ""));
     char text[100];
     s32 length;
     EXPECT_EQ(0xA3000007, operations.GetVersion(text, 99, &length));

@@ -55,7 +55,7 @@ TEST(MpegEncoders, RefuseBadRecordsByName) {
     }
 }
 
-TEST(MpegEncoders, AskForThePromisedMemory) {
+TEST(MpegEncoders, AskForThePromisedMemoryAndTellTheirStatus) {
     const s32 promised[] = {404874, 408288, 411224};
     for (s32 i = 0; i < 3; ++i) {
         const auto bytesFor = [i](s32 width, s32 height) {
@@ -66,6 +66,13 @@ TEST(MpegEncoders, AskForThePromisedMemory) {
         };
         EXPECT_EQ(bytesFor(352, 288), promised[i]);
         EXPECT_LE(bytesFor(350, 282), promised[i]);  // SetParam opens it in the same memory
+
+        const Recorder recorder(*kAll[i], Record(*kAll[i], 48, 32));
+        const VidEncoderOps& operations = recorder.codec.operations;
+        VidEncParam status = {};
+        EXPECT_EQ(operations.GetStatus(recorder.codec.handle, &status), 0u);
+        EXPECT_EQ(operations.Debug(recorder.codec.handle, "h=vid/enc/mpeg4_1"), 0u);
+        EXPECT_EQ(status.tCodec.l32Width, kAll[i] == &kMpeg2Insides ? 0 : 48);  // MPEG-2 tells nothing
     }
 }
 

@@ -92,5 +92,12 @@ TEST(CpuFeatures, LimitCapsTheFlags) {
     VidCpuLimit(~0u);
 }
 
+TEST(CpuFeatures, EmmsGivesTheRegistersBack) {
+    __asm__ volatile("pxor %%mm0, %%mm0" ::: "mm0");
+    VidEmms();
+    volatile long double one = 1;  // computed in the registers that MMX shares
+    EXPECT_EQ(2, one + one);
+}
+
 }  // namespace
 }  // namespace orv

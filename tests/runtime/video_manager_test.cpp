@@ -82,8 +82,11 @@ TEST(VideoManager, TrackedModeReportsDamageAndLeaks) {
     EXPECT_EQ(0, VideoManagerHeapFree(manager, heap, VID_MEM_FILL_FREE, "freer", 9));
     EXPECT_EQ(-1, VideoManagerSlowFree(manager, heap + 1));
     EXPECT_EQ(-1, VideoManagerFreeFastScratch(manager, heap));
-    VideoManagerClose(manager);
+    VideoManagerDumpUsage(manager);
     const std::string report = testing::internal::GetCapturedStdout();
+    testing::internal::CaptureStdout();
+    VideoManagerClose(manager);
+    EXPECT_TRUE(report.ends_with(testing::internal::GetCapturedStdout()));
     for (const char* line :
          {"memory overflow-after at", "[offset:0] 0x0 0xdc", "               free at freer \t line:9\r\n",
           "trying to free invalid memory:0x", "trying to free invalid fast scrach memory:0x",

@@ -46,8 +46,6 @@ struct H264DecKernelTable {
     // Intra prediction, modes as in H264DecIntraModes; 8 chroma or 16 luma samples above and to the left
     IntraPredKernel* H264DecIntraPredChroma;
     IntraPredKernel* H264DecIntraPred16x16;
-    // Inverse Hadamard and scaling of the Intra 16x16 DC values
-    void (*H264DecLumaDCIHadamard4x4)(s16* dc, s32 scale, s32 qpDiv6);
     // Keeps the unfiltered edge samples of the current macroblock for the intra prediction of later ones
     void (*H264DecSaveMBNeighbour)(H264DecSliceContext& context, s32 nextMbType);
     // dst = Clip1(dst + inverse 4x4 transform)
@@ -80,6 +78,8 @@ struct H264DecKernelTable {
 
     // Only tests read these.
     McChromaKernel *H264DecMcChroma4x4, *H264DecMcChroma8x8;
+    // Inverse Hadamard and scaling of the Intra 16x16 DC values
+    void (*H264DecLumaDCIHadamard4x4)(s16* dc, s32 scale, s32 qpDiv6);
 };
 
 extern H264DecKernelTable H264DecDspTable;

@@ -21,7 +21,6 @@ constexpr H264DecKernelTable kPortableKernels = {
     .H264DecInterpTwoLine16x16 = H264DecInterpTwoLine16x16_c,
     .H264DecIntraPredChroma = H264DecIntraPredChroma_c,
     .H264DecIntraPred16x16 = H264DecIntraPred16x16_c,
-    .H264DecLumaDCIHadamard4x4 = H264DecLumaDCIHadamard4x4_c,
     .H264DecSaveMBNeighbour = H264DecSaveMBNeighbour_c,
     .H264DecAddiDCT4x4 = H264DecAddiDCT4x4_c,
     .H264DecAddiDCT4x4Quad = H264DecAddiDCT4x4Quad_c,
@@ -39,6 +38,7 @@ constexpr H264DecKernelTable kPortableKernels = {
     .H264DecCavlcDecodeMB = H264DecCavlcDecodeMB_c,
     .H264DecMcChroma4x4 = H264DecMcChroma4x4_c,
     .H264DecMcChroma8x8 = H264DecMcChroma8x8_c,
+    .H264DecLumaDCIHadamard4x4 = H264DecLumaDCIHadamard4x4_c,
 };
 
 void H264DecInitSSE2Functions(H264DecKernelTable& table) {
