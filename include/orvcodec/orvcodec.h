@@ -616,10 +616,11 @@ enum {
  * what comes or is shown before it is passed over. Lost slices and pictures are no error, but filled or left out. With
  * VID_ITEM_DEC_VALID_MAP item 402 tells how much of a picture is sound, also of those predicted from something lost;
  * only a loss that leaves no gap in the frame numbers, as that of a key picture may, goes unnoticed. A frame that lacks
- * a field is answered by ERR_VID_H264DEC_LOST_FIELD, at a flush by that or by 0. A picture that is shown before more
- * than two of those that came earlier comes out too late. Parameter sets and messages may be inputs of their own, the
- * slices of a picture may not. Of several pictures in an input one is decoded, rather an IDR picture. Streams with
- * fields may have up to 128, but as a call answers one, those beyond 12 that wait are lost, the oldest first, and
+ * a field comes with ERR_VID_H264DEC_LOST_FIELD, at a flush with that or with 0. When a field is lost that nobody
+ * refers to, the other one may be joined with one of the next such frame. A picture that is shown before more than two
+ * of those that came earlier comes out too late. Parameter sets and messages may be inputs of their own, the slices of
+ * a picture may not. Of several pictures in an input one is decoded, rather an IDR picture. Streams with fields may
+ * have up to 128, but as a call answers one, those beyond 12 that wait are lost, the oldest first, and
  * ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then. VID_DECFLAG_NO_OUTPUT means the picture of its input: older ones
  * that are due still come if there is a buffer. A flush with it drops all pictures. Those that SetParam has made too
  * large are passed over. Three warnings about missing references go to standard output, each at most once for an
@@ -631,9 +632,9 @@ typedef struct VidDecInput {
                                * older pictures */
     int32_t l32NoPostProc;    /* not 0: return right after the codec */
     uint32_t u32UserValue;    /* comes back with the picture, but not with an error */
-    uint8_t u8Flush;          /* 1: no data, hand out the next picture still held back, until VID_NO_PICTURE; errors of
-                               * earlier inputs may come in between */
-    uint8_t u8MbInfo;         /* 1: fill in ptMbInfo of the output (direct mode, H.264) */
+    uint8_t u8Flush;  /* 1: no data, hand out the next picture still held back; behind the last come errors that are
+                       * still owed, then VID_NO_PICTURE */
+    uint8_t u8MbInfo; /* 1: fill in ptMbInfo of the output (direct mode, H.264) */
     uint8_t au8Reserved[2];
     uint32_t u32Flags;
 } VidDecInput;
@@ -663,8 +664,8 @@ typedef struct VidDecOutput {
 /* MPEG-4, H.263 and MPEG-2 hold no picture back: each comes out of the call that decodes it, and a flush finds none. At
  * Open l32MaxWidth is a multiple of 16 and l32MaxHeight one of 8. Pictures that SetParam has made too large fail. After
  * an error, and where a host joins a stream, pictures are sound again from VID_PICTURE_I on, in MPEG-2 but for the B
- * pictures right behind it; until then they are predicted from what is there. A picture that is lost as a whole is not
- * noticed: the host has to know of it.
+ * pictures right behind it; until then they are predicted from what is there, and where a host joins an MPEG-2 stream
+ * they do not come. A picture that is lost as a whole is not noticed: the host has to know of it.
  *
  * MPEG-4: an input is one I or P VOP, of any size up to 1920x1088, with the headers in front of it. Headers alone are
  * taken, but answered with ERR_VID_MPEG4DEC_BITSTREAM; a layer that is refused fails every call until the next good
@@ -679,13 +680,14 @@ typedef struct VidDecOutput {
  *
  * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE, and
  * so do P and B pictures whose references have not come, such as the first B pictures after a seek. A flush announces
- * one. Streams that are refreshed little by little, without I pictures, are shown once that is done. Pictures come in
- * decoding order: a host shows those of the type VID_PICTURE_MPEG2_B at once, and every other when the next I or P
- * picture has come. What a picture has lost is filled from the last one, or from its other field, and the call answers
- * ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT. In direct mode the host's buffer then holds the filled picture, and
- * the record its size and type, so that a host may show it. A lost second field is noticed when the next picture comes,
- * but not by a flush. MPEG-1, scalable streams and sizes that are no multiple of 16 are refused: streams of 1080 lines
- * must announce 1088. 4:2:2 and 4:4:4 come out as 4:2:0, but need a largest picture of 4/3 and of twice their own area.
+ * one. Streams without I pictures, which are refreshed little by little, are shown once that is done, or after 132
+ * pictures; a flush starts that anew. Pictures come in decoding order: a host shows those of the type
+ * VID_PICTURE_MPEG2_B at once, and every other when the next I or P picture has come. What a picture has lost is filled
+ * from the last one, or from its other field, and the call answers ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT. In
+ * direct mode the host's buffer then holds the filled picture, and the record its size and type, so that a host may
+ * show it. A lost second field is noticed when the next picture comes, but not by a flush. MPEG-1, scalable streams and
+ * sizes that are no multiple of 16 are refused: streams of 1080 lines must announce 1088. 4:2:2 and 4:4:4 come out as
+ * 4:2:0, but need a largest picture of 4/3 and of twice their own area.
  *
  * H.263 and MPEG-2 read no flags. */
 
@@ -701,8 +703,9 @@ typedef struct VidDecOutput {
  * for sound pictures. After an error in a header or a missing reference every input fails until the next key picture,
  * or one with VID_DECFLAG_FORGET_PARAM_SETS. That flag forgets only the references: waiting pictures still come.
  * VID_DECFLAG_NO_OUTPUT works as with SVAC. On-screen text is drawn into the pictures, with a font from
- * /usr/share/fonts or /usr/local/share/fonts; without one there is no text. Nothing is decrypted or authenticated. Of
- * several pictures in one input only the last is decoded; it is an error when it needs the others. */
+ * /usr/share/fonts or /usr/local/share/fonts; without one there is no text. Where files or memory had run out, it comes
+ * back at a key picture. Nothing is decrypted or authenticated. Of several pictures in one input only the last is
+ * decoded; it is an error when it needs the others. */
 
 typedef struct VidDecStatis {
     uint32_t au32Words[6];
