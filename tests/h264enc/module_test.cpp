@@ -157,8 +157,9 @@ TEST(H264EncModule, KeyIntervalCountsCodedPictures) {
     }
 }
 
-TEST(H264EncModule, FrameRateHoldsWithShortKeyIntervalsAndFrequentSetParam) {
-    for (const auto& [keyInterval, setParam] : {std::pair{1, false}, {2, false}, {100, true}}) {
+TEST(H264EncModule, FrameRateHoldsWithManyKeyPicturesAndFrequentSetParam) {
+    for (const auto& [keyInterval, forced, setParam] :
+         {std::tuple{1, false, false}, {2, false, false}, {100, true, false}, {100, false, true}}) {
         VidEncParam record = Record(16, 16);
         record.tCodec.l32KeyInterval = keyInterval;
         record.tCodec.l32FrameRate = record.tCodec.l32FrameRateMin = 5;
@@ -166,13 +167,14 @@ TEST(H264EncModule, FrameRateHoldsWithShortKeyIntervalsAndFrequentSetParam) {
         for (s32 i = 0; i < 500; ++i) {
             record.tCodec.l32BitRate = record.tCodec.l32BitRateMin += i % 2;
             if (setParam) recorder.SetParam(record);
+            recorder.Encode(Scene::kMoving, forced);
+        }
+        EXPECT_NEAR(static_cast<double>(recorder.pictures.size()), 100, 7) << keyInterval << forced;
+        // One more may have to wait, but is not forgotten.
+        recorder.Encode(Scene::kMoving, true);
+        while (recorder.output.l32PictureType == VID_PICTURE_NONE)
             recorder.Encode(Scene::kMoving);
-        }
-        EXPECT_NEAR(static_cast<double>(recorder.pictures.size()), 100, 7) << keyInterval;
-        for (s32 i = 0; i < 3; ++i) {
-            recorder.Encode(Scene::kMoving, true);
-            EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_I);
-        }
+        EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_I);
     }
 }
 
@@ -209,10 +211,10 @@ TEST(H264EncModule, CountersPassTheEndOf32Bits) {
     Recorder recorder(record);
     recorder.Encode(Scene::kMoving);
     H264EncHandle& encoder = recorder.Handle();
-    encoder.picturesSinceKey = s64{UINT32_MAX} + 2 - 32;  // with the same frame_num
-    encoder.picturesCoded = encoder.rateControl.picturesSinceKey = encoder.picturesSinceKey;
-    encoder.rateControl.qpSumSinceKey = 30 * encoder.picturesSinceKey;
-    encoder.dynamicKeys.bytesCoded = 100000 * encoder.picturesCoded;
+    const s64 pictures = s64{UINT32_MAX} + 2 - 32;  // with the same frame_num
+    encoder.counter.delivered = encoder.rateControl.picturesSinceKey = pictures;
+    encoder.rateControl.qpSumSinceKey = 30 * pictures;
+    encoder.dynamicKeys.bytesCoded = 100000 * pictures;
     EXPECT_EQ(TypesOf(recorder, Scene::kMoving, 32), std::string(29, 'P') + "IPP");
     recorder.ExpectDecodes();
 }

@@ -209,7 +209,7 @@ TEST(H264EncStreams, APictureThatDoesNotFitLeavesNoTrace) {
         recorder.EncodeMany(Scene::kMoving, 1);
         EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_P);
         recorder.EncodeMany(Scene::kMoving, 25);
-        EXPECT_FALSE(recorder.Handle().keyOwed);
+        EXPECT_FALSE(recorder.Handle().counter.keyOwed);
         recorder.ExpectDecodes();
     }
 }

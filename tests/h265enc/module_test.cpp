@@ -162,7 +162,7 @@ TEST(H265EncModule, PictureTypes) {
         {"IPPP", -1, [](auto& codec) { codec.l32KeyInterval = 65536; }},
         {"I---P----PI", -1,
          [](auto& codec) { codec.l32KeyInterval = 3, codec.l32FrameRate = codec.l32FrameRateMin = 5; }},
-        {"IIII---I--------I", 7,  // key pictures run at most a second ahead of the frame rate, unless they are forced
+        {"IIII----I-------I", 7,  // key pictures run at most a second ahead of the frame rate, also forced ones
          [](auto& codec) { codec.l32KeyInterval = 1, codec.l32FrameRate = codec.l32FrameRateMin = 3; }},
         {"---", 1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD, codec.l32Interlaced = 1; }},
         {"IPP", -1, [](auto& codec) { codec.l32InterlaceType = VID_IMAGE_FIELD; }},
@@ -266,12 +266,12 @@ TEST(H265EncModule, CountersPassTheEndOf32Bits) {
         Encoder encoder(record);
         EXPECT_EQ("I", Types(encoder, 1));
         H265EncHandle& handle = encoder.Handle();
-        handle.lastIdr = s64{INT32_MAX} + 100;
-        handle.pictureCount += handle.lastIdr + kSkipped;
-        handle.pPicturesSinceIdr = handle.rateControl.picturesSinceKey = kSkipped;
+        handle.counter.lastKey = s64{INT32_MAX} + 100;
+        handle.counter.delivered += handle.counter.lastKey + kSkipped;
+        handle.rateControl.picturesSinceKey = kSkipped;
         handle.rateControl.qpSumSinceKey = 30 * kSkipped;
         EXPECT_EQ(std::string(kOrderPeriod - 2, 'P') + "IPP", Types(encoder, kOrderPeriod + 1));
-        EXPECT_GT(handle.pictureCount, s64{UINT32_MAX});
+        EXPECT_GT(handle.counter.delivered, s64{UINT32_MAX});
         ExpectStockDecoderAgrees(encoder);
     }
 }

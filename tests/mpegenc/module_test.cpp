@@ -228,9 +228,10 @@ TEST(MpegEncoders, FollowTheBitRateAlsoAfterManyChanges) {
     }
 }
 
-TEST(MpegEncoders, HoldTheFrameRateWithShortKeyIntervalsAndFrequentSetParam) {
+TEST(MpegEncoders, HoldTheFrameRateWithManyKeyPicturesAndFrequentSetParam) {
     for (const EncoderInsides* insides : {&kMpeg4Insides, &kH263Insides}) {
-        for (const auto& [keyInterval, setParam] : {std::pair{1, false}, {2, false}, {100, true}}) {
+        for (const auto& [keyInterval, forced, setParam] :
+             {std::tuple{1, false, false}, {2, false, false}, {100, true, false}, {100, false, true}}) {
             VidEncParam param = Record(*insides, 48, 32);
             param.tCodec.l32FrameRate = param.tCodec.l32FrameRateMin = 5;
             param.tCodec.l32KeyInterval = keyInterval;
@@ -238,7 +239,7 @@ TEST(MpegEncoders, HoldTheFrameRateWithShortKeyIntervalsAndFrequentSetParam) {
             for (s32 i = 0; i < 500; ++i) {
                 param.tCodec.l32BitRate = param.tCodec.l32BitRateMin += i % 2;
                 if (setParam) recorder.SetParam(param);
-                recorder.EncodeMany(Scene::kMoving, 1);
+                EXPECT_EQ(recorder.Encode(Scene::kMoving, forced), 0u);
             }
             EXPECT_NEAR(static_cast<double>(recorder.pictures.size()), 100, 7) << insides->module->name << keyInterval;
         }
@@ -290,7 +291,7 @@ TEST(MpegEncoders, AimAtTheLowerBitRateOnlyWhileThePicturesAreFine) {
 
 // What grows while an encoder runs.
 struct Counters {
-    mpegenc::PictureCounter& pictures;
+    PictureCounter& pictures;
     s64& debt;
     s32 qp;  // of the last picture, or the next
 };
@@ -317,7 +318,7 @@ TEST(MpegEncoders, CountPicturesBeyond32Bits) {
         young.EncodeMany(Scene::kMoving, 5 * kCycle);
         old.EncodeMany(Scene::kMoving, kCycle);
         for (const s64 limit : {s64{1} << 31, s64{1} << 32}) {
-            mpegenc::PictureCounter& counter = CountersOf(insides, old.codec.handle).pictures;
+            PictureCounter& counter = CountersOf(insides, old.codec.handle).pictures;
             const s64 skipped = (limit - counter.delivered) / kCycle * kCycle;
             counter.delivered += skipped;
             counter.lastKey += skipped;

@@ -142,8 +142,10 @@ TEST(RateControl, DropsFramesAndFieldPairsAlikeAlsoAfterFailuresAndForcedKeys) {
                 RateControlAfterFailure(encoder.rc, 1);
         encoder.Feed(100, 2000);
         EXPECT_NEAR(static_cast<double>(encoder.coded), 60, 1);
+        s32 keys = 0;
         for (s32 i = 0; i < 1000; ++i)
-            EXPECT_FALSE(RateControlBeforePicture(encoder.rc, {true, false, 100, 20, 20}));
+            keys += !RateControlBeforePicture(encoder.rc, {true, false, 100, 20, 20});
+        EXPECT_NEAR(keys, 600, 16);  // no more than a second ahead
         encoder.Feed(400, 2000);
         encoder.Feed(100, 2000);
         EXPECT_NEAR(static_cast<double>(encoder.coded), 60, 1);

@@ -1,6 +1,8 @@
 // The clock by which all encoders drop pictures, to get from the capture rate down to the frame rate.
 #pragma once
 
+#include <algorithm>
+
 #include "common/base/types.h"
 
 namespace orv {
@@ -20,15 +22,14 @@ class FrameClock {
         ahead_ = s64{coded} * codingPeriod;
     }
 
-    // Another frame was captured: is it to be coded? Key pictures come before their time, but those that only the key
-    // interval asks for wait once they are a second ahead: they would add up to a multiple of the frame rate.
-    bool Accept(bool key, bool mayWait) {
+    // Another frame was captured: is it to be coded? Key pictures come before their time, but wait once they are a
+    // second ahead: they would add up to a multiple of the frame rate.
+    bool Accept(bool key) {
         if (codingPeriod_ <= capturePeriod_) return true;
         sinceLast_ += capturePeriod_;
-        // Pictures that failed are not made up for, and a series of forced ones is not for long.
-        ahead_ = Clip3<s64>(0, 2 * kTicksPerSecond, ahead_) - capturePeriod_;
+        ahead_ = std::max<s64>(ahead_, 0) - capturePeriod_;  // pictures that failed are not made up for
         const bool due = sinceLast_ >= codingPeriod_ || ahead_ <= 0;
-        if (!due && (!key || (mayWait && ahead_ > kTicksPerSecond))) return false;
+        if (!due && (!key || ahead_ > kTicksPerSecond)) return false;
         ahead_ += codingPeriod_;
         beforeLast_ = sinceLast_;
         sinceLast_ = 0;

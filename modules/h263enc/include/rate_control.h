@@ -33,7 +33,7 @@ struct H263EncRateControl : mpegenc::Pacing {
 // The record has passed the module's checks.
 void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec, const mpegenc::Geometry& geometry);
 // Whether the picture is to be dropped; else rc.pictureQp is its quantiser.
-bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key, bool mayWait);
+bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key);
 // Given the figures of the row above, moves rc.rowQp by one step at most.
 void H263RateControlBeforeRow(H263EncRateControl& rc, s32 row, s64 bits, s32 complexity);
 void H263RateControlAfterPicture(H263EncRateControl& rc, s32 bits, bool key, s64 earlierPictures);

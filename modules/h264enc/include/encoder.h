@@ -8,6 +8,7 @@
 //     band_deblocking.cpp   makes the reconstruction a reference
 #pragma once
 
+#include "common/rates/picture_counter.h"
 #include "h264enc/include/instance.h"
 #include "runtime/include/enc_workers.h"
 
@@ -61,7 +62,6 @@ struct H264EncHandle {
     bool packets = false;
     s32 structure = 0;  // the VidImageType of interlaced input
     bool digest = false;
-    s32 keyInterval = 0;
     CodingTools wantedTools = {};  // from the next key picture on
     CodingTools tools = {};
     s32 mbsPerSlice = 0;
@@ -70,9 +70,7 @@ struct H264EncHandle {
     IntraRegions regions = {};  // up to five, for the next P picture; no item sets them
     DynamicKeyFrames dynamicKeys = {};
 
-    bool keyOwed = true;  // until a key picture has been delivered
-    s64 picturesCoded = 0;
-    s64 picturesSinceKey = 0;
+    PictureCounter counter = {};
     u32 noise = 0;  // for the digest's message
 };
 

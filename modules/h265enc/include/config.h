@@ -26,7 +26,6 @@ struct H265EncConfig {
     s32 cpu[kMaxTiles];
 
     s32 maxSliceBytes, maxSlices, maxPictureBytes;
-    s32 keyInterval;
     s32 keySizeMode;
     bool fields;
 

@@ -11,6 +11,7 @@
 
 #include <span>
 
+#include "common/rates/picture_counter.h"
 #include "h265enc/include/bit_stream.h"
 #include "h265enc/include/cabac.h"
 #include "h265enc/include/coding_unit.h"
@@ -153,10 +154,7 @@ struct H265EncHandle {
     s16* levels;
     H265EncSaoParam* sao;
 
-    s64 pictureCount;  // dropped and failed ones do not count
-    s64 lastIdr;
-    bool keyOwed;  // until it has been delivered
-    s64 pPicturesSinceIdr;
+    PictureCounter counter;
 
     // The picture being coded
     const u8* hostPicture;

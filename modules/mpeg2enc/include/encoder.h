@@ -8,7 +8,7 @@
 
 #include "common/bits/bit_writer.h"
 #include "common/mpegenc/motion.h"
-#include "common/mpegenc/picture_counter.h"
+#include "common/rates/picture_counter.h"
 #include "mpeg2enc/include/rate_control.h"
 #include "runtime/include/video_manager.h"
 

@@ -8,8 +8,9 @@
 
 #include "common/bits/bit_writer.h"
 #include "common/mpegenc/motion.h"
-#include "common/mpegenc/picture_counter.h"
+#include "common/mpegenc/refresh_window.h"
 #include "common/mpegenc/tools.h"
+#include "common/rates/picture_counter.h"
 #include "mpeg4enc/include/rate_control.h"
 #include "runtime/include/video_manager.h"
 

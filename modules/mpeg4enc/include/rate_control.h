@@ -23,7 +23,7 @@ struct Mp4RcState : mpegenc::Pacing {
 // The record has passed the module's checks.
 void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 codedPixels);
 // Whether the picture is to be dropped; else rc.qp is its quantiser.
-bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key, bool mayWait);
+bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key);
 void MP4RateControlAfterPicture(Mp4RcState& rc, s32 bits, bool key, s64 earlierPictures);
 // In place of the above when the picture was too large.
 void MP4RateControlRefusePicture(Mp4RcState& rc, s64 bytes, bool key);

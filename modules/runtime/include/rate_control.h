@@ -50,8 +50,7 @@ struct RateControlPicture {
     bool secondField;  // follows its first field whatever the clock says
     s64 picturesCoded;
     s32 rows;
-    s32 blocks;            // macroblocks or coding tree units
-    bool mayWait = false;  // a key picture that only the key interval asks for
+    s32 blocks;  // macroblocks or coding tree units
 };
 
 // What one band or tile keeps between its rows.
@@ -92,8 +91,6 @@ struct RateControl {
     bool failed = false;  // the last picture that was coded
     s64 picturesSinceKey = 0;
     s64 qpSumSinceKey = 0;
-    s32 keyFailures = 0;                 // in a row
-    s32 keyPause = 0;                    // pictures until a key picture is tried again
     s64 keyLimit = 0;                    // bits that a key picture should not exceed
     PictureHistory::Entry lastKey = {};  // of which the next one's size is foretold
 
@@ -142,10 +139,5 @@ inline void RateControlAfterMB(RateControl& rc, s32 qps) {
 
 void RateControlAfterPicture(RateControl& rc, s32 bits);
 void RateControlAfterFailure(RateControl& rc, s32 failedBands);
-
-// False for a second after a key picture has failed again, at the largest QP: others come out in the meantime.
-inline bool RateControlTriesKeys(const RateControl& rc) {
-    return rc.keyPause == 0;
-}
 
 }  // namespace orv

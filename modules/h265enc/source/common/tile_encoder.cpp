@@ -34,7 +34,8 @@ s32 LastAddress(const H265EncContext& context) {
 
 void BeginSlice(H265EncContext& context, s32 address) {
     const H265EncHandle& encoder = *context.encoder;
-    const H265EncSliceHeader header = {context.intraSlice, static_cast<u32>(encoder.pictureCount - encoder.lastIdr),
+    const H265EncSliceHeader header = {context.intraSlice,
+                                       static_cast<u32>(encoder.counter.SinceKey(context.intraSlice)),
                                        encoder.saoChroma, address, context.qp};
     const s64 headerBytes = SliceHeaderWrite(context.stream, context.config, header);
     H265EncCabacCtxInit(context.cabac, context.intraSlice, context.qp);

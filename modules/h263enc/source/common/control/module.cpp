@@ -151,7 +151,7 @@ u32 H263EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     output->l32Bytes = 0;
 
     encoder.key = encoder.counter.ChooseKey(input->l32ForceKey != 0);
-    if (H263RateControlBeforePicture(encoder.rc, encoder.key, !encoder.counter.keyOwed)) {
+    if (H263RateControlBeforePicture(encoder.rc, encoder.key)) {
         output->l32PictureType = VID_PICTURE_NONE;
         return 0;
     }

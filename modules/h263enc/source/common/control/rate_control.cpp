@@ -105,8 +105,8 @@ void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec,
     rc.pictureTarget = rc.fit.BoundBits(std::max(rc.averageBits, 1));
 }
 
-bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key, bool mayWait) {
-    if (!rc.clock.Accept(key, mayWait)) return true;
+bool H263RateControlBeforePicture(H263EncRateControl& rc, bool key) {
+    if (!rc.clock.Accept(key)) return true;
     if (key) {
         rc.nextQp = std::max({rc.nextQp, rc.television ? 6 : 15, rc.fit.FinestKeyQp()});
         std::fill_n(rc.complexity, rc.rows, kIntraRowComplexity);

@@ -184,7 +184,7 @@ u32 H264EncoderGetStatus(void* handle, VidEncParam* param) {
     codec.l32BitRateMin = rc.lowerBitrate;
     codec.l32QpMax = rc.maxQp;
     codec.l32QpMin = rc.minQp;
-    codec.l32KeyInterval = encoder.keyInterval;
+    codec.l32KeyInterval = encoder.counter.keyInterval;
     codec.l32ToolFlags = static_cast<s32>(encoder.wantedTools.mask);
     return 0;
 }

@@ -56,7 +56,8 @@ void ApplyProfile(H264EncHandle& encoder, u32 flags) {
                        : flags == kFlagMainProfile || encoder.layout.fields ? kMain
                                                                             : kBaseline;
     tools.levelIdc = flags < kFlagMainProfile ? 30 : 41;  // levels 3.0 and 4.1
-    if (tools.mask != encoder.tools.mask || tools.profileIdc != encoder.tools.profileIdc) encoder.keyOwed = true;
+    if (tools.mask != encoder.tools.mask || tools.profileIdc != encoder.tools.profileIdc)
+        encoder.counter.keyOwed = true;
 }
 
 // The presets of error resilience: how many macroblocks of a CIF picture are refreshed, and in how many slices.
@@ -119,7 +120,7 @@ u32 ReadLayout(const VidEncCodecPart& codec, Layout& layout) {
 
 void ApplySettings(H264EncHandle& encoder, const VidEncCodecPart& codec) {
     encoder.digest = ItemValue(codec, VID_ITEM_ENC_MD5_SEI, encoder.digest) != 0;
-    encoder.keyInterval = codec.l32KeyInterval;
+    encoder.counter.keyInterval = codec.l32KeyInterval;
     if (const auto* item = SingleItem<VidSwitchItem>(codec, VID_ITEM_ENC_ERROR_RESILIENCE))
         ApplyECParam(encoder, item->l32Value);
     ApplyProfile(encoder, static_cast<u32>(codec.l32ToolFlags));

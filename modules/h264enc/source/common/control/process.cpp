@@ -22,9 +22,9 @@ struct PictureOutput {
 
 // Dynamic key pictures are for a stream that has stayed well below its bitrate.
 bool GrantsDynamicKey(const H264EncHandle& encoder) {
-    if (!encoder.dynamicKeys.requested || encoder.picturesCoded == 0) return false;
+    if (!encoder.dynamicKeys.requested || encoder.counter.delivered == 0) return false;
     const RateControl& rc = encoder.rateControl;
-    const s64 bitrateSoFar = encoder.dynamicKeys.bytesCoded * 8 * rc.frameRate / encoder.picturesCoded;
+    const s64 bitrateSoFar = encoder.dynamicKeys.bytesCoded * 8 * rc.frameRate / encoder.counter.delivered;
     return bitrateSoFar < s64{rc.upperBitrate} * 4 / 5;
 }
 
@@ -70,9 +70,9 @@ PictureSetup FrameSetup(const H264EncHandle& encoder, const u8* samples, bool ke
     setup.mbInfo = encoder.mbInfo;
     setup.key = key;
     setup.structure = encoder.structure;
-    setup.frameCounter = key ? 0 : static_cast<u32>(encoder.picturesSinceKey);
+    setup.frameCounter = static_cast<u32>(encoder.counter.SinceKey(key));
     setup.orderCounter = 2 * setup.frameCounter;
-    setup.idrPicId = static_cast<u32>(encoder.picturesCoded % 2);
+    setup.idrPicId = static_cast<u32>(encoder.counter.delivered % 2);
     setup.fineFlatRuns = encoder.rateControl.captureRate > 30;
     setup.intraRegions = encoder.regions;
     if (const auto [count, position] = encoder.refresh; count > 0)
@@ -204,10 +204,9 @@ u32 H264EncoderProcessInternal(H264EncHandle& encoder, PictureSetup picture, Pic
     const s32 macroblocks = picture.mbWidth * picture.mbHeight;
     const RateControlPicture planned = {.key = picture.key,
                                         .secondField = picture.bottomField,
-                                        .picturesCoded = encoder.picturesCoded,
+                                        .picturesCoded = encoder.counter.delivered,
                                         .rows = picture.mbHeight,
-                                        .blocks = macroblocks,
-                                        .mayWait = !encoder.keyOwed};
+                                        .blocks = macroblocks};
     if (RateControlBeforePicture(rc, planned)) return VID_NO_PICTURE;
     picture.qp = rc.pictureQp;
     picture.rowSteps = !picture.key || rc.fixedKeyQp < 0;
@@ -257,9 +256,7 @@ u32 CodePicture(H264EncHandle& encoder, const PictureSetup& frame, PictureOutput
 void Commit(H264EncHandle& encoder, const PictureSetup& frame, s32 bytes) {
     std::swap(encoder.recon, encoder.reference);
     encoder.tools = frame.tools;
-    if (frame.key) encoder.keyOwed = false;
-    ++encoder.picturesCoded;
-    encoder.picturesSinceKey = frame.key ? 1 : encoder.picturesSinceKey + 1;
+    encoder.counter.Deliver(frame.key);
     encoder.dynamicKeys.bytesCoded += bytes;
     if (frame.key) return;
     encoder.regions.count = 0;
@@ -276,16 +273,14 @@ u32 H264EncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     H264EncHandle& encoder = *static_cast<H264EncHandle*>(handle);
     output->l32Bytes = 0;
     output->l32PictureType = VID_PICTURE_NONE;
-    if (input->l32ForceKey || GrantsDynamicKey(encoder)) encoder.keyOwed = true;
+    const bool key = encoder.counter.ChooseKey(input->l32ForceKey || GrantsDynamicKey(encoder));
     encoder.dynamicKeys.requested = false;
-
-    const bool keyDue = encoder.keyOwed || encoder.picturesSinceKey % encoder.keyInterval == 0;
-    const bool key = keyDue && (encoder.picturesCoded == 0 || RateControlTriesKeys(encoder.rateControl));
     const PictureSetup frame = FrameSetup(encoder, input->pu8Picture, key);
     PictureOutput stream = {output->pu8Stream, 0, 0, 0};
     if (const u32 result = CodePicture(encoder, frame, stream)) {
         if (result == VID_NO_PICTURE) return 0;
-        encoder.keyOwed |= key;
+        const RateControl& rc = encoder.rateControl;
+        encoder.counter.Refuse(key, rc.pictureQp == rc.maxQp, rc.captureRate);
         return result;
     }
     Commit(encoder, frame, stream.bytes);

@@ -160,7 +160,6 @@ u32 H265EncConfigure(H265EncConfig& config, const VidEncCodecPart& codec) {
         TakeThreadItem(config, *threads);
     const auto* sliceSize = FindParamItem<const H265EncSliceSizeItem>(codec.ptExtension, VID_ITEM_ENC_BS_SIZE);
     config.maxSliceBytes = sliceSize ? Clip3(0, config.maxPictureBytes, sliceSize->l32Value) : kDefaultSliceBytes;
-    config.keyInterval = codec.l32KeyInterval;
     config.fields = codec.l32Interlaced == 1 && codec.l32InterlaceType == VID_IMAGE_FIELD;
     return 0;
 }

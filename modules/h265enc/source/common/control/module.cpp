@@ -193,6 +193,7 @@ u32 H265EncoderOpen(void** handle, const VidEncParam* param, VideoManager* manag
     new (encoder) H265EncHandle();
     encoder->manager = manager;
     encoder->config = config;
+    encoder->counter.keyInterval = param->tCodec.l32KeyInterval;
     if (const u32 error = Build(*encoder, plan, param->tCodec)) {
         H265EncoderClose(encoder);
         return error;

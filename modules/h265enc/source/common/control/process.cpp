@@ -30,9 +30,7 @@ void TakeSource(H265EncHandle& encoder, const u8* picture) {
 }
 
 void BeginPicture(H265EncHandle& encoder, bool intra, u8* hostBuffer) {
-    if (intra) encoder.lastIdr = encoder.pictureCount;
-    encoder.pPicturesSinceIdr = intra ? 0 : encoder.pPicturesSinceIdr + 1;
-    encoder.saoChroma = encoder.pPicturesSinceIdr <= 1;
+    encoder.saoChroma = encoder.counter.SinceKey(intra) <= 1;
     for (H265EncContext& context : Contexts(encoder)) {
         context.intraSlice = intra;
         context.result = 0;
@@ -91,33 +89,27 @@ u32 JoinTiles(H265EncHandle& encoder) {
 u32 H265EncoderProcessInternal(H265EncHandle& encoder, const VidEncInput& input, VidEncOutput& output) {
     const H265EncConfig& config = encoder.config;
     H265EncRateCtrl& rateControl = encoder.rateControl;
-    if (input.l32ForceKey) encoder.keyOwed = true;
-    const bool keyDue = encoder.keyOwed || (encoder.pictureCount - encoder.lastIdr) % config.keyInterval == 0;
-    const bool intra = keyDue && (encoder.pictureCount == 0 || RateControlTriesKeys(rateControl));
+    const bool intra = encoder.counter.ChooseKey(input.l32ForceKey != 0);
     const RateControlPicture picture = {.key = intra,
                                         .secondField = false,
-                                        .picturesCoded = encoder.pictureCount,
+                                        .picturesCoded = encoder.counter.delivered,
                                         .rows = config.ctuRows,
-                                        .blocks = config.CtuCount(),
-                                        .mayWait = !encoder.keyOwed};
+                                        .blocks = config.CtuCount()};
     if (RateControlBeforePicture(rateControl, picture)) return 0;
 
     output.l32PictureType = intra ? VID_PICTURE_I : VID_PICTURE_P;
     TakeSource(encoder, input.pu8Picture);
-    const s64 deliveredIdr = encoder.lastIdr;
     BeginPicture(encoder, intra, output.pu8Stream);
     EncodeTiles(encoder, intra ? encoder.functions.EncodeISliceFunc : encoder.functions.EncodePSliceFunc);
     if (const u32 error = JoinTiles(encoder)) {
         const auto failed = std::ranges::count_if(Contexts(encoder), [](const auto& tile) { return tile.result != 0; });
         RateControlAfterFailure(rateControl, static_cast<s32>(failed));
-        encoder.lastIdr = deliveredIdr;
-        encoder.keyOwed |= intra;
+        encoder.counter.Refuse(intra, rateControl.pictureQp == rateControl.maxQp, rateControl.captureRate);
         return error;
     }
 
     output.l32Bytes = static_cast<s32>(encoder.contexts[0].stream.outputBytes);
-    ++encoder.pictureCount;
-    if (intra) encoder.keyOwed = false;
+    encoder.counter.Deliver(intra);
     std::swap(encoder.reconstruction, encoder.reference);
     AdaptLevelThreshold(encoder.contexts[0], 8 * output.l32Bytes, rateControl.pictureTarget);
     RateControlAfterPicture(rateControl, 8 * output.l32Bytes);

@@ -104,7 +104,7 @@ u32 Mp4vEncoderProcess(void* handle, const VidEncInput* input, VidEncOutput* out
     Mp4EncHandle& encoder = *static_cast<Mp4EncHandle*>(handle);
     encoder.key = encoder.counter.ChooseKey(input->l32ForceKey != 0);
     output->l32Bytes = 0;
-    if (MP4RateControlBeforePicture(encoder.rc, encoder.key, !encoder.counter.keyOwed)) {
+    if (MP4RateControlBeforePicture(encoder.rc, encoder.key)) {
         output->l32PictureType = VID_PICTURE_NONE;
         return 0;
     }

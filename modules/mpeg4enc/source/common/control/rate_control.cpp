@@ -103,8 +103,8 @@ void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 code
     rc.quality = 2.0f / static_cast<float>(rc.nextQp);
 }
 
-bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key, bool mayWait) {
-    if (!rc.clock.Accept(key, mayWait)) return true;
+bool MP4RateControlBeforePicture(Mp4RcState& rc, bool key) {
+    if (!rc.clock.Accept(key)) return true;
     if (key) rc.nextQp = std::max({rc.nextQp, kFinestKeyQp, rc.fit.FinestKeyQp()});
     rc.qp = std::clamp(rc.nextQp, rc.limits.minQp, rc.limits.maxQp);
     return false;

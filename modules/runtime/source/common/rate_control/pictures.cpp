@@ -177,9 +177,8 @@ void UpdateBucket(RateControl& rc, s64 bits, s32 averageQp, s32 wanted) {
 
 bool RateControlBeforePicture(RateControl& rc, const RateControlPicture& picture) {
     rc.qpSum = 0;
-    if (!picture.secondField && !rc.clock.Accept(picture.key, picture.mayWait)) return true;
+    if (!picture.secondField && !rc.clock.Accept(picture.key)) return true;
     rc.picture = picture;
-    rc.keyPause = std::max(rc.keyPause - 1, 0);
     ChoosePictureQp(rc);
     PlanRows(rc);
     return false;
@@ -193,7 +192,6 @@ void RateControlAfterPicture(RateControl& rc, s32 bits) {
         rc.picturesSinceKey = 0;
         rc.lastKey = {rc.pictureQp, bits};
     }
-    if (!key || rc.picturesPerFrame == 1) rc.keyFailures = 0;
     rc.history.Add(averageQp, bits);
     if (rc.frameRate <= rc.picture.picturesCoded) {
         if (rc.mode == RateMode::kVariable) ModifyTargetBitrate(rc);
@@ -214,10 +212,8 @@ void RateControlAfterPicture(RateControl& rc, s32 bits) {
 }
 
 void RateControlAfterFailure(RateControl& rc, s32 failedBands) {
-    if (rc.picture.key || (rc.picture.secondField && rc.picturesSinceKey == 1)) {
+    if (rc.picture.key || (rc.picture.secondField && rc.picturesSinceKey == 1))
         rc.lastKey = {rc.pictureQp, static_cast<s32>(std::min<s64>(2 * rc.keyLimit, INT32_MAX))};
-        if (++rc.keyFailures > 1 && rc.pictureQp == rc.maxQp) rc.keyPause = rc.frameRate;
-    }
     rc.failed = true;
     rc.clock.GiveBack();
     constexpr s32 kDoubleStep = 6;  // of the quantiser
