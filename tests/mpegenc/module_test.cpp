@@ -233,9 +233,11 @@ TEST(MpegEncoders, HoldTheFrameRateWithManyKeyPicturesAndFrequentSetParam) {
         for (const auto& [keyInterval, forced, setParam] :
              {std::tuple{1, false, false}, {2, false, false}, {100, true, false}, {100, false, true}}) {
             VidEncParam param = Record(*insides, 48, 32);
-            param.tCodec.l32FrameRate = param.tCodec.l32FrameRateMin = 5;
+            param.tCodec.l32FrameRate = param.tCodec.l32FrameRateMin = param.tCodec.l32CaptureRate = 5;
             param.tCodec.l32KeyInterval = keyInterval;
             Recorder recorder(*insides, param);
+            param.tCodec.l32CaptureRate = 25;
+            ASSERT_EQ(recorder.SetParam(param), 0u);
             for (s32 i = 0; i < 500; ++i) {
                 param.tCodec.l32BitRate = param.tCodec.l32BitRateMin += i % 2;
                 if (setParam) recorder.SetParam(param);
