@@ -343,6 +343,23 @@ TEST(MpegEncoders, ForgiveWhatAMonthOfNoiseHasOverspent) {
     }
 }
 
+TEST(MpegEncoders, PayTheDebtsOfAHighBitRateBackInSecondsOfALowOne) {
+    for (const EncoderInsides* insides : kAll) {
+        VidEncParam param = Record(*insides, 96, 64);
+        param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 2000000;
+        Recorder recorder(*insides, param);
+        CountersOf(insides, recorder.codec.handle).debt = insides == &kMpeg4Insides ? 250000 : 2000000;
+        param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 150000;
+        ASSERT_EQ(recorder.SetParam(param), 0u);
+        s32 bits = 0;
+        for (s32 i = 0; i < 100; ++i) {
+            recorder.EncodeMany(Scene::kMoving, 1);
+            bits += 8 * recorder.output.l32Bytes;
+        }
+        EXPECT_GT(bits / 4, 75000) << insides->module->name;
+    }
+}
+
 TEST(Mpeg4Encoder, TellsItsToolsAndTakesCommands) {
     Recorder recorder(kMpeg4Insides, Record(kMpeg4Insides, 176, 120));
     const VidEncoderOps& operations = recorder.codec.operations;

@@ -13,16 +13,19 @@ class ModelEncoder {
  public:
     ModelEncoder(s32 lowerBitrate, s32 upperBitrate, s32 lowerFrameRate, s32 upperFrameRate, bool fields = false,
                  s64 outputLimit = INT32_MAX) {
-        VidEncCodecPart codec = {};
-        codec.l32BitRateMin = lowerBitrate;
-        codec.l32BitRate = upperBitrate;
-        codec.l32FrameRateMin = lowerFrameRate;
-        codec.l32FrameRate = upperFrameRate;
-        codec.l32CaptureRate = 25;
-        codec.l32QpMax = 51;
+        codec_.l32FrameRateMin = lowerFrameRate;
+        codec_.l32FrameRate = upperFrameRate;
+        codec_.l32CaptureRate = 25;
+        codec_.l32QpMax = 51;
         rc.rows = rows_;
-        RateControlChange(rc, codec,
-                          {InitalQp(1280, 720, upperFrameRate, upperBitrate), 1280 * 720, fields, outputLimit});
+        setup_ = {InitalQp(1280, 720, upperFrameRate, upperBitrate), 1280 * 720, fields, outputLimit};
+        Change(lowerBitrate, upperBitrate);
+    }
+
+    void Change(s32 lowerBitrate, s32 upperBitrate) {
+        codec_.l32BitRateMin = lowerBitrate;
+        codec_.l32BitRate = upperBitrate;
+        RateControlChange(rc, codec_, setup_);
     }
 
     // Feeds frames whose rows take so many bits at QP 30.
@@ -58,6 +61,8 @@ class ModelEncoder {
         return true;
     }
 
+    VidEncCodecPart codec_ = {};
+    RateControlSetup setup_ = {};
     RateControlRow rows_[kRows] = {};
     s64 total_ = 0;
 };
@@ -90,6 +95,26 @@ TEST(RateControl, KeyPicturesCloseTogetherDoNotRunAway) {
             EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", every " << interval;
         }
     }
+}
+
+// An overload leaves debts, which a lower rate could not pay back for long; those of average mode are paid back when
+// it comes again.
+TEST(RateControl, DebtsNeverOutlastTheirSeconds) {
+    constexpr s32 kBitrate = 2000000;
+    for (const s32 average : {0, 1}) {
+        ModelEncoder encoder(kBitrate - average, kBitrate, 25, 25);
+        encoder.Feed(50, 50000);
+        encoder.Change(kBitrate / 10 - average, kBitrate / 10);
+        encoder.Feed(150, 300);
+        EXPECT_GT(encoder.bits / 6, kBitrate / 10 / 2) << average;
+    }
+    ModelEncoder encoder(kBitrate - 1, kBitrate, 25, 25);
+    encoder.Feed(100, 500000);
+    encoder.Change(kBitrate, kBitrate);
+    encoder.Feed(750, 3000);
+    encoder.Change(kBitrate - 1, kBitrate);
+    encoder.Feed(100, 3000);
+    EXPECT_GT(encoder.bits / 4, kBitrate / 2);
 }
 
 // While nothing is to be seen the QP sinks to 0.

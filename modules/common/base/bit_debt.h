@@ -13,4 +13,9 @@ constexpr s64 LargestDebt(s64 bitRate) {
     return std::min<s64>(8 * bitRate, INT32_MAX);
 }
 
+// A lower rate takes over the seconds, not the bits, which would take many times as long to pay back.
+constexpr s64 DebtAfterChange(s64 debt, s64 oldBitRate, s64 bitRate) {
+    return bitRate < oldBitRate ? debt * bitRate / oldBitRate : debt;
+}
+
 }  // namespace orv

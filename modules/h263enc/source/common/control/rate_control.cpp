@@ -89,6 +89,7 @@ void H263RateControlChange(H263EncRateControl& rc, const VidEncCodecPart& codec,
     limits.upperFrameRate &= 255;
     if (limits == rc.limits && codec.l32CaptureRate == rc.captureRate) return;
     if (!television) limits.minQp = std::min(mpegenc::kFineQp, limits.maxQp);
+    rc.fullness = DebtAfterChange(rc.fullness, rc.limits.upperBitRate, limits.upperBitRate);
     rc.limits = limits;
     rc.captureRate = codec.l32CaptureRate;
     rc.television = television;

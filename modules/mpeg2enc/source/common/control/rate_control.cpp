@@ -24,6 +24,7 @@ void Mpeg2EncRcInit(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates) {
 
 void Mpeg2EncRcChange(Mpeg2EncRateControl& rc, const Mpeg2EncRates& rates) {
     if (rates == rc.rates) return;
+    rc.excess = DebtAfterChange(rc.excess, rc.rates.bitRate, rates.bitRate);
     rc.rates = rates;
     rc.pictureTarget = rc.averageBits = rc.fit.BoundBits(9 * s64{rates.bitRate} / 10 / rates.frameRate);
 }

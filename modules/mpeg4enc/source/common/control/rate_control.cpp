@@ -88,6 +88,7 @@ s32 Mp4RcModifyFrameQP(Mp4RcState& rc, s32 bits, s32 qp) {
 void MP4RateControlChange(Mp4RcState& rc, const VidEncCodecPart& codec, s32 codedPixels) {
     const RateLimits limits = RateLimits::Of(codec);
     if (limits == rc.limits && codec.l32CaptureRate == rc.inputRate) return;
+    rc.excessBytes = DebtAfterChange(rc.excessBytes, rc.limits.upperBitRate, limits.upperBitRate);
     rc.limits = limits;
     rc.inputRate = codec.l32CaptureRate;
     rc.Start(limits, codedPixels, 720 * 576);

@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 
+#include "common/base/bit_debt.h"
 #include "runtime/include/rate_control.h"
 
 namespace orv {
@@ -25,11 +26,13 @@ s32 StartingFrameRate(const RateControl& rc, s64 pixels) {
 
 void ChooseMode(RateControl& rc) {
     const s64 upper = rc.upperBitrate, lower = rc.lowerBitrate;
+    const bool wasAverage = rc.mode == RateMode::kAverage;
     rc.mode = upper == lower ? RateMode::kConstant : upper == lower + 1 ? RateMode::kAverage : RateMode::kVariable;
     rc.windowLimit = upper * 110;  // percent
     if (rc.mode == RateMode::kVariable)
         rc.windowLimit = std::max(upper * std::max(90, (rc.frameRate * 100 - 100) / rc.frameRate), lower * 100);
     if (rc.mode == RateMode::kAverage) {
+        if (!wasAverage) rc.bucket.fullness = rc.fullness;  // only this mode keeps the bucket
         rc.bucket.smoothedQp = rc.currentQp * kSmoothedQpUnit;
         rc.bucket.size = upper;
     }
@@ -66,6 +69,8 @@ void RateControlChange(RateControl& rc, const VidEncCodecPart& codec, const Rate
     rc.captureRate = codec.l32CaptureRate;
     rc.lowerFrameRate = codec.l32FrameRateMin * rc.picturesPerFrame;
     rc.upperFrameRate = codec.l32FrameRate * rc.picturesPerFrame;
+    for (s64* debt : {&rc.fullness, &rc.bucket.fullness})
+        *debt = DebtAfterChange(*debt, rc.upperBitrate, codec.l32BitRate);
     rc.lowerBitrate = codec.l32BitRateMin;
     rc.targetBitrate = rc.upperBitrate = codec.l32BitRate;
     rc.minQp = codec.l32QpMin;
