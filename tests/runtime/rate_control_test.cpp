@@ -40,6 +40,7 @@ class ModelEncoder {
 
     RateControl rc;
     s32 keyInterval = 50;
+    bool rowSteps = true;
     double keyRatio = 4;  // bits of a key picture's row to those of another's
     s64 bits = 0, coded = 0;
 
@@ -51,7 +52,7 @@ class ModelEncoder {
         RateControlBand band = {};
         s32 qp = rc.pictureQp, last = 0, sum = 0;
         for (s32 row = 0; row < kRows; ++row) {
-            qp += RateControlBeforeRow(rc, band, row, last, 50000);
+            if (rowSteps) qp += RateControlBeforeRow(rc, band, row, last, 50000);
             sum += last = static_cast<s32>(rowBits * (key ? keyRatio : 1) * std::exp2((30 - qp) / 6.0));
             RateControlAfterMB(rc, qp);
         }
@@ -86,13 +87,16 @@ TEST(RateControl, HoldsTheBitrateInEveryMode) {
 }
 
 TEST(RateControl, KeyPicturesCloseTogetherDoNotRunAway) {
-    for (const s32 lower : {1000000, 999999}) {
-        for (const s32 interval : {1, 2, 3}) {
-            ModelEncoder encoder(lower, 1000000, 25, 25);
-            encoder.keyInterval = interval;
-            encoder.Feed(250, 3000);
-            encoder.Feed(500, 3000);
-            EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", every " << interval;
+    for (const s32 lower : {1000000, 999999, 500000}) {
+        for (const s32 interval : {1, 2, 3, 4}) {
+            for (const bool rowSteps : {true, false}) {  // large CTUs and many threads leave hardly any
+                ModelEncoder encoder(lower, 1000000, 25, 25);
+                encoder.keyInterval = interval;
+                encoder.rowSteps = rowSteps;
+                encoder.Feed(250, 3000);
+                encoder.Feed(500, 3000);
+                EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", every " << interval << rowSteps;
+            }
         }
     }
 }

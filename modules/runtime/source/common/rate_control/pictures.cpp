@@ -39,7 +39,7 @@ s32 RcModifyFrameQP(const RateControl& rc, s64 bits, s32 qp) {
 // drive each other down to the least QP. Where all are key pictures, each follows the last one.
 s32 AverageModeKeyQp(const RateControl& rc, s32 qp) {
     const s32 overdrawn = 2 * static_cast<s32>(rc.bucket.fullness / rc.bucket.size);
-    if (rc.picturesSinceKey == 1) return RcModifyFrameQP(rc, rc.lastKey.bits, qp) + overdrawn;
+    if (rc.picturesSinceKey == 1) return qp + overdrawn;
     if (BucketNearlyFull(rc)) return std::max(qp, rc.currentQp) + 1 + overdrawn;
     return qp - 3;
 }
@@ -56,12 +56,21 @@ s32 FinestKeyQp(const RateControl& rc) {
     return qp;
 }
 
+// The QP follows the last picture's bits; a key picture's count only for another one right behind it.
+s32 LatestQp(const RateControl& rc) {
+    const bool behindKey = rc.picturesSinceKey == 1 && !rc.failed;
+    return behindKey ? RcModifyFrameQP(rc, rc.history.Back(0).bits, rc.currentQp) : rc.currentQp;
+}
+
 // Follows the pictures since the last key picture; also sets how far the rows may go above it.
 s32 KeyPictureQp(RateControl& rc) {
+    const s32 latest = LatestQp(rc);
     const s32 mean = static_cast<s32>(rc.qpSumSinceKey / rc.picturesSinceKey);
-    s32 qp = rc.mode == RateMode::kAverage ? std::min(mean, rc.currentQp) : mean;
-    // Right after another key picture there is nothing to take the mean of.
-    if (rc.failed || rc.picturesSinceKey == 1) qp = rc.currentQp;
+    // The mean is steady, but where key pictures are so close that hardly a picture has moved the QP since the last
+    // one, they would keep theirs, whatever they take.
+    const s32 moves = rc.failed ? 0 : static_cast<s32>(Clip3<s64>(0, 51, rc.picturesSinceKey - 2));
+    s32 qp = Clip3(latest - moves, latest + moves, mean);
+    if (rc.mode == RateMode::kAverage) qp = std::min(qp, latest);
     if (rc.keyFloorIsInitial) qp = std::max(qp, rc.initialQp);
 
     if (rc.keySizeMode == kKeySizeNearlyFixedQp) rc.upperOffset = 1;
@@ -77,8 +86,10 @@ s32 KeyPictureQp(RateControl& rc) {
 void ChoosePictureQp(RateControl& rc) {
     ++rc.picturesSinceKey;
     if (rc.picture.key && rc.picture.picturesCoded > 0) {
-        if (rc.mode == RateMode::kVariable) rc.pictureTarget += (rc.upperBitrate - rc.targetBitrate) / 4;
         rc.currentQp = KeyPictureQp(rc);
+        // In variable mode it gets a part of what the pictures since the last one have left of the upper bitrate.
+        const s64 left = rc.mode == RateMode::kVariable ? rc.upperBitrate - rc.targetBitrate : 0;
+        rc.pictureTarget += std::min(left / 4, left / rc.frameRate * rc.picturesSinceKey);
     } else {
         rc.upperOffset = kPUpperOffset;
     }
