@@ -134,6 +134,18 @@ TEST_P(Encoders, FineQuantisersComeCloseAndMotionSavesBits) {
     EXPECT_LT(recorder.pictures[3].size(), recorder.pictures[0].size() * 3 / 4);
 }
 
+TEST_P(Encoders, FollowANewLeastQp) {
+    VidEncParam param = PlainRecord(row, 96, 64);
+    param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 2000000;
+    Recorder recorder(row.insides, param);
+    recorder.EncodeMany(Scene::kMoving, 10);
+    EXPECT_EQ(recorder.Encode(Scene::kMoving, true), 0u);
+    param.tCodec.l32QpMin = param.tCodec.l32QpMax;
+    ASSERT_EQ(recorder.SetParam(param), 0u);
+    EXPECT_EQ(recorder.Encode(Scene::kMoving, true), 0u);
+    EXPECT_LT(recorder.pictures[11].size(), recorder.pictures[10].size() / 2);
+}
+
 // Prints the sum that same_bytes.sh compares between processor levels and builds, so the count depends on neither.
 TEST_P(Encoders, RepeatThemselves) {
     constexpr s32 kSessions = 12;

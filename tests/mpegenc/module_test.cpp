@@ -343,6 +343,24 @@ TEST(MpegEncoders, ForgiveWhatAMonthOfNoiseHasOverspent) {
     }
 }
 
+// While nothing moves the quantiser sinks, but a key picture at the finest would take a second's bits, or not fit.
+TEST(MpegEncoders, KeepTheKeyPicturesOfAStillSceneCoarser) {
+    for (const auto& [insides, finest] : {std::pair{&kMpeg4Insides, 5}, {&kH263Insides, 6}}) {
+        Recorder recorder(*insides, Record(*insides, 48, 32));
+        recorder.EncodeMany(Scene::kStill, 99);
+        EXPECT_LT(CountersOf(insides, recorder.codec.handle).qp, finest) << insides->module->name;
+        recorder.Encode(Scene::kStill, true);
+        EXPECT_EQ(CountersOf(insides, recorder.codec.handle).qp, finest) << insides->module->name;
+    }
+    Recorder recorder(kMpeg2Insides, Record(kMpeg2Insides, 560, 480));
+    u32 answer = 0;
+    for (s32 i = 0; i < 50; ++i) {
+        recorder.time = 0;
+        answer = recorder.Encode(Scene::kNoise, i == 49);
+    }
+    EXPECT_EQ(answer, 0u);
+}
+
 TEST(MpegEncoders, PayTheDebtsOfAHighBitRateBackInSecondsOfALowOne) {
     for (const EncoderInsides* insides : kAll) {
         VidEncParam param = Record(*insides, 96, 64);
