@@ -9,6 +9,7 @@
 namespace orv {
 namespace {
 
+constexpr s32 kMaxQp = 51;
 constexpr s32 kPUpperOffset = 12;
 constexpr s32 kNeutralWeight = 1024;
 
@@ -17,6 +18,10 @@ constexpr s32 H264EncRcStepThreshold[6] = {100, 182, 77, 143, 125, 111};
 
 s64 AddDebt(const RateControl& rc, s64 fullness, s64 bits) {
     return Clip3<s64>(0, LargestDebt(rc.upperBitrate), fullness + bits - rc.bitsPerPicture);
+}
+
+bool ChargesKeyPictures(const RateControl& rc) {
+    return rc.keySizeMode != kKeySizeNearlyFixedQp && rc.keySizeMode != kKeySizeFixedQp;
 }
 
 // As many steps as the picture missed its target by times, up to 3; below twice, one or none.
@@ -65,11 +70,15 @@ s32 LatestQp(const RateControl& rc) {
 // Follows the pictures since the last key picture; also sets how far the rows may go above it.
 s32 KeyPictureQp(RateControl& rc) {
     const s32 latest = LatestQp(rc);
-    const s32 mean = static_cast<s32>(rc.qpSumSinceKey / rc.picturesSinceKey);
-    // The mean is steady, but where key pictures are so close that hardly a picture has moved the QP since the last
-    // one, they would keep theirs, whatever they take.
-    const s32 moves = rc.failed ? 0 : static_cast<s32>(Clip3<s64>(0, 51, rc.picturesSinceKey - 2));
-    s32 qp = Clip3(latest - moves, latest + moves, mean);
+    s32 qp = static_cast<s32>(rc.qpSumSinceKey / rc.picturesSinceKey);
+    if (rc.failed || rc.picturesSinceKey == 1) {
+        qp = latest;
+    } else if (ChargesKeyPictures(rc)) {
+        // The mean is steady, but where key pictures are so close that hardly a picture has moved the QP since the last
+        // one, they would keep theirs, whatever they take.
+        const s32 moves = static_cast<s32>(std::min<s64>(rc.picturesSinceKey - 2, kMaxQp));
+        qp = Clip3(latest - moves, latest + moves, qp);
+    }
     if (rc.mode == RateMode::kAverage) qp = std::min(qp, latest);
     if (rc.keyFloorIsInitial) qp = std::max(qp, rc.initialQp);
 
@@ -209,8 +218,7 @@ void RateControlAfterPicture(RateControl& rc, s32 bits) {
         if (rc.lowerFrameRate != rc.upperFrameRate) RcModifyFrameRate(rc);
     }
 
-    if (!key || (rc.keySizeMode != kKeySizeNearlyFixedQp && rc.keySizeMode != kKeySizeFixedQp))
-        rc.fullness = AddDebt(rc, rc.fullness, bits);
+    if (!key || ChargesKeyPictures(rc)) rc.fullness = AddDebt(rc, rc.fullness, bits);
     const s64 leastTarget = std::max(rc.targetBitrate / (rc.frameRate * 10), 1);
     rc.pictureTarget = std::max(leastTarget, rc.bitsPerPicture - rc.fullness / rc.frameRate);
 
