@@ -39,9 +39,9 @@ enum {
     VID_CODEC_SVAC2 = 14 /* decoder only */
 };
 
-/* VidYuvType: how the samples of a picture lie in memory. Encoders are not given NV12 and NV21, decoders don't write
- * YV12. YUYV, NV12 and NV21 are converted, but not scaled: a decoder's largest size, its output and the stream must
- * have the same size, else an error names the layout. SetParam refuses YV12, NV12 and NV21. */
+/* VidYuvType: how the samples of a picture lie in memory. Encoders refuse NV12 and NV21, decoders YV12. YUYV, NV12 and
+ * NV21 are converted, but not scaled: a decoder's largest size, its output and the stream must have the same size, else
+ * an error names the layout. SetParam refuses YV12, NV12 and NV21. */
 enum {
     VID_YUV_420 = 420,    /* Y plane, U plane, V plane, chroma halved both ways */
     VID_YUV_YV12 = 4202,  /* the same with V before U */
@@ -216,13 +216,14 @@ typedef struct VidPictureDesc {
     int32_t l32ChromaStride; /* always taken as half of l32YStride */
 } VidPictureDesc;
 
-/* A picture or text laid over the pictures, whose width must be a multiple of 8 and height one of 4. It is made for
- * pictures of the reference size and scaled with them; a text only to a half or a quarter (for other sizes it is given
- * with the stream's own size). On VID_YUV_422 texts are not scaled, and VID_YUV_YUYV takes none. Top and left are even
- * and count pixels of the real picture. So do the cuts, but those of texts and of packed layouts count the logo's own.
+/* A logo or text laid over the pictures. These and the reference size have a width that is a multiple of 8 and a height
+ * that is one of 4; the logo's own sides are even. It is made for pictures of the reference size and scaled with them;
+ * a text only to a half or a quarter (for other sizes it is given with the stream's own size). On VID_YUV_422 texts are
+ * not scaled, and VID_YUV_YUYV takes none. Top and left are even and count pixels of the real picture. So do the cuts,
+ * but those of texts and of packed layouts count the logo's own.
  */
 typedef struct VidLogoPart {
-    const uint8_t* pu8Logo; /* pixels in the layout of the pictures */
+    const uint8_t* pu8Logo; /* pixels in the layout of the pictures: an encoder's VID_YUV_420, a decoder's tOutput */
     uint32_t u32Reserved1;
     const uint8_t* pu8Alpha; /* laid out like the logo, but U and V of planar layouts and NV12 share one plane;
                               * 255 keeps the background, smaller values show more of the logo. Never null */
@@ -243,7 +244,7 @@ typedef struct VidLogoPart {
                                    * only the chroma counts, 128 for grey; a text drawn at a quarter of
                                    * its size has their luma, too */
     int32_t l32LineHeight;        /* text: logo rows a line */
-    int32_t l32CharNum;           /* text: at most 1000 */
+    int32_t l32CharNum;           /* text: the characters of all lines, at most 1000 */
     const uint8_t* pu8TextLayout; /* text: for each line one byte a character, its width, and a 0 */
 } VidLogoPart;
 
@@ -269,9 +270,9 @@ typedef struct VidOverlayPicture {
     int32_t l32YuvType;
 } VidOverlayPicture;
 
-/* A logo that may move through a window. Lengths count units of the reference size. SetParam lets an unchanged logo go
- * on, or starts it again when it has made its passes. GetStatus tells the entry as it was given, but with the place
- * that a moving logo has reached; it leaves ptItem alone. */
+/* A logo that may move through a window; one that rests has steps of 0 and negative passes. Lengths count units of the
+ * reference size. SetParam lets an unchanged logo go on, or starts it again when it has made its passes. GetStatus
+ * tells the entry as it was given, but with the place that a moving logo has reached; it leaves ptItem alone. */
 typedef struct ImgBannerLogoEntry {
     const uint8_t* pu8Logo;
     uint32_t u32Reserved1;
@@ -410,7 +411,7 @@ typedef struct VidEncParam {
 
 typedef struct VidEncInput {
     uint8_t* pu8Picture; /* planes contiguous. Filters and overlays write into it, unless it is scaled or converted: of
-                          * several streams from one picture, code these first */
+                          * several streams from one picture, code the scaled ones first */
     int32_t l32ForceKey; /* not 0: code a key picture; it waits when these are a second ahead of the frame rate */
     int32_t l32CodecWord;
 } VidEncInput;
@@ -610,28 +611,27 @@ enum {
 
 /* H.264: an input has at most 1 MB (4 MB for sizes above 1920x1088). A call answers one picture or one error, the same
  * ones in the same order with any number of workers, but later with more; a flush hands out the rest. After a failed
- * picture all are refused with its error up to the next key picture, or an input with VID_DECFLAG_FORGET_PARAM_SETS:
- * ask the camera for a key picture at the first error. (One that is shown before the latest key picture fails alone.)
- * Key pictures are IDR and I pictures, and the one that ends a gradual refresh. A stream starts at such a picture, too;
- * what comes or is shown before it is passed over. Lost slices and pictures are no error, but filled or left out. With
- * VID_ITEM_DEC_VALID_MAP item 402 tells how much of a picture is sound, also of those predicted from something lost;
- * only a loss that leaves no gap in the frame numbers, as that of a key picture may, goes unnoticed. A frame that lacks
- * a field comes with ERR_VID_H264DEC_LOST_FIELD, at a flush with that or with 0. When a field is lost that nobody
- * refers to, the other one may be joined with one of the next such frame. A picture that is shown before more than two
- * of those that came earlier comes out too late. Parameter sets and messages may be inputs of their own, the slices of
- * a picture may not. Of several pictures in an input one is decoded, rather an IDR picture. Streams with fields may
- * have up to 128, but as a call answers one, those beyond 12 that wait are lost, the oldest first, and
- * ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then. VID_DECFLAG_NO_OUTPUT means the picture of its input: older ones
- * that are due still come if there is a buffer. A flush with it drops all pictures. Those that SetParam has made too
- * large are passed over. Three warnings about missing references go to standard output, each at most once for an
- * instance. */
+ * picture all are refused with its error up to the next key picture, or an input with VID_DECFLAG_FORGET_PARAM_SETS;
+ * one that is shown before the latest key picture fails alone. Key pictures are IDR and I pictures, and the one that
+ * ends a gradual refresh. A stream starts at such a picture, too; what comes or is shown before it is passed over. Lost
+ * slices and pictures are no error, but filled or left out. With VID_ITEM_DEC_VALID_MAP item 402 tells how much of a
+ * picture is sound, also of those predicted from something lost; only a loss that leaves no gap in the frame numbers,
+ * as that of a key picture may, goes unnoticed. A frame that lacks a field comes with ERR_VID_H264DEC_LOST_FIELD, at a
+ * flush with that or with 0. When a field is lost that nobody refers to, the other one may be joined with one of the
+ * next such frame. A picture that is shown before more than two of those that came earlier comes out too late.
+ * Parameter sets and messages may be inputs of their own, the slices of a picture may not. Of several pictures in an
+ * input one is decoded, rather an IDR picture. Streams with fields may have up to 128, but as a call answers one, those
+ * beyond 12 that wait are lost, the oldest first, and ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then.
+ * VID_DECFLAG_NO_OUTPUT means the picture of its input: older ones that are due still come if there is a buffer. A
+ * flush with it drops all pictures. Those that SetParam has made too large are passed over. Three warnings about
+ * missing references go to standard output, each at most once for an instance. */
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit; STREAMS.md tells where one begins */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used; behind the last picture a byte may be
                                * left. An input that is empty, or too long (but not in H.264), is answered ahead of
                                * older pictures */
     int32_t l32NoPostProc;    /* not 0: return right after the codec */
-    uint32_t u32UserValue;    /* comes back with the picture, but not with an error */
+    uint32_t u32UserValue;    /* comes back with the picture, but not with an error; give both fields the same */
     uint8_t u8Flush;  /* 1: no data, hand out the next picture still held back; behind the last come errors that are
                        * still owed, then VID_NO_PICTURE */
     uint8_t u8MbInfo; /* 1: fill in ptMbInfo of the output (direct mode, H.264) */

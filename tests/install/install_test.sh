@@ -11,7 +11,7 @@ cmake --install "$build" --prefix "$work/prefix" >/dev/null
 library=$(dirname "$(find "$work/prefix" -name 'liborvcodec.so')")
 sed -n '/^```c$/,/^```$/p' "$source/README.md" | sed '1d;$d' >"$work/program.c"
 
-expected="50 pictures of 640 x 480"
+expected="50 pictures of 1280 x 720"
 export PKG_CONFIG_LIBDIR=$library/pkgconfig LD_LIBRARY_PATH=$library # so no other package is found, FreeType's neither
 "$compiler" -std=c99 -Wall -Wextra -Werror -pedantic -o "$work/program" "$work/program.c" $(pkg-config --cflags --libs orvcodec)
 "$work/program" | grep -F "$expected"
