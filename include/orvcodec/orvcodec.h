@@ -685,9 +685,9 @@ typedef struct VidDecOutput {
  * VID_PICTURE_MPEG2_B at once, and every other when the next I or P picture has come. What a picture has lost is filled
  * from the last one, or from its other field, and the call answers ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT. In
  * direct mode the host's buffer then holds the filled picture, and the record its size and type, so that a host may
- * show it. A lost second field is noticed when the next picture comes, but not by a flush. MPEG-1, scalable streams and
- * sizes that are no multiple of 16 are refused: streams of 1080 lines must announce 1088. 4:2:2 and 4:4:4 come out as
- * 4:2:0, but need a largest picture of 4/3 and of twice their own area.
+ * show it. A lost second field is noticed when the next picture comes, also behind a seek, but not by a flush. MPEG-1,
+ * scalable streams and sizes that are no multiple of 16 are refused: streams of 1080 lines must announce 1088. 4:2:2
+ * and 4:4:4 come out as 4:2:0, but need a largest picture of 4/3 and of twice their own area.
  *
  * H.263 and MPEG-2 read no flags. */
 
