@@ -104,6 +104,13 @@ struct Case {
     Texts pictures, errors;
 };
 
+// All errors come out before the flush, which would hand them out behind the pictures.
+void AwaitErrors(Host& host) {
+    const Bytes delimiter = {0, 0, 0, 1, 0x24};
+    for (s32 calls = kMaxWaitingPictures + 4 * kMaxOwedAnswers; calls > 0; --calls)
+        host.Send(delimiter);
+}
+
 void Check(const std::vector<Case>& cases) {
     for (const Case& each : cases) {
         for (const s32 workers : {0, 2, 7}) {
@@ -111,6 +118,7 @@ void Check(const std::vector<Case>& cases) {
             Host host(workers);
             for (const Bytes& input : each.inputs)
                 host.Send(input);
+            AwaitErrors(host);
             host.FlushAll();
             EXPECT_EQ(each.pictures, host.pictures);
             EXPECT_EQ(each.errors, host.errors);
@@ -298,6 +306,22 @@ TEST(Host, GetsPicturesOneCallLateAndErrorsAtOnce) {
     EXPECT_EQ(VID_NO_PICTURE, host.Flush());
 }
 
+// A frame that lacks a field is answered by an error, at which many hosts stop flushing.
+TEST(Host, GetsSoundPicturesBeforeAFrameThatLacksAField) {
+    Host host;
+    host.Send(KeyPicture(kFields));
+    host.Send(SliceUnit(kFields, {.frameNum = 1, .structure = kTopField}));
+    host.Send(SliceUnit(kFields, {.frameNum = 2}));
+    Bytes buffer;
+    host.buffer.swap(buffer);  // without one, what is due waits
+    host.Send(SliceUnit(kFields, {.frameNum = 3}), VID_DECFLAG_NO_OUTPUT);
+    host.Send(SliceUnit(kFields, {.frameNum = 4}), VID_DECFLAG_NO_OUTPUT);
+    host.buffer.swap(buffer);
+    EXPECT_EQ(0u, host.Flush());
+    EXPECT_EQ(kErrors["ERR_VID_SVACDEC_LOST_FIELD"], host.Flush());
+    EXPECT_EQ(VID_NO_PICTURE, host.Flush());
+}
+
 TEST(Host, LosesTheOldestOfTooManyPictures) {
     Host host;
     Bytes input = KeyPicture(kFrames);
@@ -355,8 +379,6 @@ std::vector<Bytes> RestlessInputs(u32 seed) {
         for (s32 count = random() % 25 == 0 ? 18 : 1; count > 0; --count)
             input = input + picture();
     }
-    // All errors come out before the flush, which would hand them out behind the pictures.
-    inputs.insert(inputs.end(), kMaxWaitingPictures + 4 * kMaxOwedAnswers, Pps(sequence));
     return inputs;
 }
 
@@ -367,6 +389,7 @@ TEST(Host, GetsTheSameAnswersInTheSameOrderWithAnyWorkers) {
             Host host(workers, 320, 256);
             for (const Bytes& input : RestlessInputs(seed))
                 host.Send(input);
+            AwaitErrors(host);
             host.FlushAll();
             errors.insert(host.errors.begin(), host.errors.end());
             return host.answers;

@@ -22,7 +22,7 @@ class SVACDecAnswers {
     void NoteFrame(SVACDecDpb& dpb, SVACDecFrameStore& store);
 
     void SettleCall(SVACDecDpb& dpb);
-    void SettleFlush(SVACDecDpb& dpb);  // gets an error only when no picture is left
+    void SettleFlush(SVACDecDpb& dpb);  // puts errors behind all pictures
 
     s32 Owed() const { return owed_.Count(); }
     SVACDecAnswer Take(bool hasBuffer);  // the oldest; without a buffer pictures wait

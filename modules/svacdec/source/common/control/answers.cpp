@@ -37,7 +37,7 @@ void SVACDecAnswers::SettleFlush(SVACDecDpb& dpb) {
         else if (picturesDropped_)
             TellOfDroppedPictures();
     }
-    std::ranges::stable_partition(owed_, [](const SVACDecAnswer& answer) { return answer.ptFrameStore != nullptr; });
+    std::ranges::stable_partition(owed_, [](const SVACDecAnswer& answer) { return answer.u32Error == 0; });
 }
 
 SVACDecAnswer SVACDecAnswers::Take(bool hasBuffer) {
