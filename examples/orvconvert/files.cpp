@@ -57,6 +57,7 @@ MappedFile::MappedFile(const std::string& path) {
     const int file = open(path.c_str(), O_RDONLY);
     struct stat status;
     if (file < 0 || fstat(file, &status) != 0) Fail(path + ": " + std::strerror(errno));
+    if (!S_ISREG(status.st_mode)) Fail(path + ": only raw pictures can come from a pipe; save the stream in a file");
     bytes_ = static_cast<size_t>(status.st_size);
     void* data = bytes_ ? mmap(nullptr, bytes_, PROT_READ, MAP_PRIVATE, file, 0) : nullptr;
     close(file);

@@ -115,7 +115,8 @@ class DecodedSource : public PictureSource {
 
     void Finish() override {
         if (errors_)
-            Fail(std::to_string(errors_) + " of the stream's pieces did not decode; the first: " + firstError_);
+            Fail(std::to_string(errors_) + " of the stream's pieces did not decode; the first: " + firstError_ +
+                 (hasDecoded_ ? "" : ". Pictures larger than 1920x1088 need --max-size"));
     }
 
  private:
@@ -133,6 +134,7 @@ class DecodedSource : public PictureSource {
             output.pu8Picture = picture_.data();
             const uint32_t result = VideoUnitDecoderProcess(decoder_, &input, &output);
             pictureType_ = output.l32PictureType;
+            hasDecoded_ |= output.l32Width > 0;
             if (result == 0 && output_) return Picture{picture_.data(), output_};
             if (result != 0 && result != VID_NO_PICTURE && errors_++ == 0) firstError_ = ErrorName(result);
             // A damaged MPEG-2 picture comes out beside its error.
@@ -180,7 +182,7 @@ class DecodedSource : public PictureSource {
     std::optional<Picture> heldPicture_;
     int32_t pictureType_ = 0;
     int failedFlushes_ = 0;
-    bool drained_ = false;
+    bool drained_ = false, hasDecoded_ = false;
     long errors_ = 0;
     std::string firstError_;
 };

@@ -42,10 +42,17 @@ UnitRole Mpeg2Role(ByteSpan unit) {
     return unit[0] == kSequence || unit[0] == kGroup ? UnitRole::kPrefix : UnitRole::kOther;
 }
 
-// Up to a start of image that follows an end of image: one alone may belong to a thumbnail.
+// Up to a start of image that follows an end of image. Thumbnails lie in the segments in front of the picture, and what
+// a photo lists as its further pictures ("MPF") shows the same once more.
 size_t JpegLength(ByteSpan stream) {
-    constexpr uint8_t kEnd[] = {0xFF, 0xD9}, kStart[] = {0xFF, 0xD8};
-    for (auto end = stream.begin();; ++end) {
+    constexpr uint8_t kEnd[] = {0xFF, 0xD9}, kStart[] = {0xFF, 0xD8}, kFurtherPictures[] = {'M', 'P', 'F', 0};
+    size_t picture = sizeof kStart;
+    while (picture + 8 <= stream.size() && stream[picture] == 0xFF && stream[picture + 1] >> 4 == 0xE) {
+        if (std::equal(std::begin(kFurtherPictures), std::end(kFurtherPictures), &stream[picture + 4]))
+            return stream.size();
+        picture += 2 + (stream[picture + 2] << 8 | stream[picture + 3]);
+    }
+    for (auto end = stream.begin() + std::min(picture, stream.size());; ++end) {
         end = std::search(end, stream.end(), std::begin(kEnd), std::end(kEnd));
         if (end == stream.end()) return stream.size();
         const auto next = std::find_if(end + sizeof kEnd, stream.end(), [](uint8_t byte) { return byte != 0; });

@@ -65,6 +65,11 @@ rm pipe link.yuv piped.yuv message
 [ "$(convert --sums motion.jpg | wc -l)" = 3 ] || fail "not every picture"
 rm motion.jpg
 
+# A photo is one picture, though thumbnails lie in front of it and others that it lists ("MPF") behind.
+(head -c 2 still.jpg; printf '\xFF\xE1\0\6\xFF\xD9\xFF\xD8\xFF\xE2\0\6MPF\0'; tail -c +3 still.jpg; cat still.jpg) >photo.jpg
+convert --sums photo.jpg | cmp - "$streams/jpeg/01-420.md5"
+rm photo.jpg
+
 # A damaged file is not replaced by what could be read of it.
 dd if=/dev/zero of=moving.264 bs=1 count=300 seek=$(($(stat -c %s moving.264) / 2)) conv=notrunc status=none
 refuse moving.264 moving.264 moving.264
