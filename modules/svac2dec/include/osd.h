@@ -14,7 +14,7 @@ struct FT_FaceRec_;
 namespace orv::svac2dec {
 
 // Starts as all zeros; the font and the canvas are taken when the first text comes. A host that has run out of files or
-// memory gets its text back at a key picture.
+// memory gets its text back at a later key picture.
 struct SVAC2DecOsdRenderer {
     bool bTried;  // since the last key picture
     FT_LibraryRec_* ptLibrary;

@@ -22,12 +22,14 @@ constexpr s32 kFontUnit = 64;  // FreeType counts sixty-fourths of a sample
 // FreeType can crash when it runs out of memory while it prepares a font's own hints.
 constexpr s32 kLoadFlags = FT_LOAD_RENDER | FT_LOAD_NO_BITMAP | FT_LOAD_FORCE_AUTOHINT;
 
-// The search walks through folders, so what it finds serves all instances.
+// The search walks through folders, so what it finds serves all instances. Where there are only fonts of no use, it
+// takes the better part of a second: each time twice as many key pictures pass before it is tried again.
 SystemFont FindFont() {
     static std::mutex mutex;
     static SystemFont font;
+    static u32 attempts;
     const std::lock_guard lock(mutex);
-    if (!font) font = GetSystemDefaultFont(GetSystemFontPath());
+    if (!font && std::has_single_bit(++attempts)) font = GetSystemDefaultFont(GetSystemFontPath());
     return font;
 }
 
