@@ -77,6 +77,8 @@ void CheckEffect(const Options& options, const std::set<std::string>& given) {
     };
     for (const auto& [option, takesEffect] : effects)
         if (!takesEffect && given.contains(option)) Fail(std::string(option) + " has no effect here");
+    if ((from || to) && (options.size.width | options.size.height) & 1)
+        Fail("--size takes an even width and height here");
     if (video && options.qp > encoder.maxQp) Fail(ending + " files take --qp up to " + std::to_string(encoder.maxQp));
 }
 

@@ -94,6 +94,7 @@ class EncodedSink : public PictureSink {
 
     void Open(Size input) {
         Close();
+        if ((input.width | input.height) & 1) Fail("only pictures whose width and height are even can be encoded");
         input_ = input;
         EncoderRecord record(format_, options_, input, rate_);
         if (const uint32_t error = VideoUnitEncoderOpen(&encoder_, record.Param()))

@@ -22,7 +22,7 @@ convert --sums "$streams/jpeg/01-420.jpg" | cmp - "$streams/jpeg/01-420.md5"
 convert "$streams/h264/02-p-cavlc.264" moving.y4m
 convert --sums moving.y4m | cmp - "$streams/h264/02-p-cavlc.md5"
 
-# The same JPEG picture, told to be 351x287: the chroma planes of a file are rounded up.
+# The same JPEG picture, told to be 351x287: the chroma planes of a file are rounded up, which encoders don't take.
 cp "$streams/jpeg/01-420.jpg" odd.jpg
 chmod u+w odd.jpg
 header=$(LC_ALL=C grep -obUaP '\xFF\xC0' odd.jpg | head -n 1 | cut -d: -f1)
@@ -31,7 +31,8 @@ convert odd.jpg odd.yuv
 convert "$streams/jpeg/01-420.jpg" even.yuv
 [ "$(stat -c %s odd.yuv)" = $((351 * 287 + 2 * 176 * 144)) ] || fail "odd size"
 cmp -n 175 -i $((351 * 287 + 176 * 144)):$((352 * 288 * 5 / 4)) odd.yuv even.yuv # first line of V
-rm odd.jpg odd.yuv even.yuv
+if convert odd.jpg odd.264 2>message; then fail "an odd size passes"; fi
+rm odd.jpg odd.yuv even.yuv message
 
 cp "$streams/h264/02-p-cavlc.264" moving.264
 cp "$streams/jpeg/01-420.jpg" still.jpg
