@@ -1,13 +1,15 @@
 // Finds a font of the system for the on-screen text. Nothing here throws: where memory runs out there is no font.
 #define _FILE_OFFSET_BITS 64  // else 32-bit builds don't see every file
 
+#include <dirent.h>
 #include <ft2build.h>
-#include <fts.h>
 #include FT_FREETYPE_H
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include "svac2dec/include/osd.h"
@@ -24,28 +26,49 @@ bool IsFileExist(const char* path) {
     return stat(path, &status) == 0 && S_ISREG(status.st_mode) && access(path, R_OK) == 0;
 }
 
-int CompareNames(const FTSENT** a, const FTSENT** b) {
-    return std::strcmp((*a)->fts_name, (*b)->fts_name);
+bool IsFolder(const char* path) {
+    struct stat status;
+    return lstat(path, &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-// The first file below the folders for which wanted(path, name) holds. They are walked through by name, so that the
-// choice does not depend on the file system.
+int IsVisible(const dirent* entry) {
+    return entry->d_name[0] != '.';
+}
+
+int CompareNames(const dirent** a, const dirent** b) {
+    return std::strcmp((*a)->d_name, (*b)->d_name);
+}
+
+// Replaces the folder by the first file below it for which wanted(path, name) holds. Folders are walked through by
+// name, so that the choice does not depend on the file system. (The C library's own walk crashes where memory runs
+// out.)
+template <class Wanted>
+bool FindBelow(SystemFont& place, Wanted wanted) {
+    dirent** entries;
+    const int count = scandir(place.path, &entries, IsVisible, CompareNames);
+    if (count < 0) return false;
+    const size_t length = std::strlen(place.path), room = sizeof place.path - length;
+    bool found = false;
+    for (int i = 0; i < count; ++i) {
+        const char* const name = entries[i]->d_name;
+        if (!found && std::strlen(name) + 2 <= room) {
+            std::snprintf(place.path + length, room, "/%s", name);
+            found =
+                IsFolder(place.path) ? FindBelow(place, wanted) : IsFileExist(place.path) && wanted(place.path, name);
+        }
+        std::free(entries[i]);
+    }
+    std::free(entries);
+    return found;
+}
+
 template <class Wanted>
 bool FindFile(std::span<const char* const> folders, SystemFont& found, Wanted wanted) {
-    found = {};
     for (const char* folder : folders) {
-        char* const roots[] = {const_cast<char*>(folder), nullptr};
-        FTS* const walk = fts_open(roots, FTS_PHYSICAL | FTS_COMFOLLOW | FTS_NOCHDIR, CompareNames);
-        if (!walk) continue;
-        while (const FTSENT* entry = fts_read(walk)) {
-            if (entry->fts_pathlen >= sizeof found.path || !IsFileExist(entry->fts_path)) continue;
-            if (!wanted(entry->fts_path, entry->fts_name)) continue;
-            std::memcpy(found.path, entry->fts_path, entry->fts_pathlen + 1u);
-            break;
-        }
-        fts_close(walk);
-        if (found) return true;
+        std::snprintf(found.path, sizeof found.path, "%s", folder);
+        if (FindBelow(found, wanted)) return true;
     }
+    found = {};
     return false;
 }
 
