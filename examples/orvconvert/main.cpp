@@ -47,9 +47,12 @@ void Convert(const Options& options) {
         sink->Put(*picture);
         progress.Show(++written, false);
     }
-    // What could be read of a damaged file must not take its place.
+    // Neither what could be read of a damaged file nor one picture of many must take its place.
     std::error_code none;
-    if (std::filesystem::equivalent(options.input, options.output, none)) source->Finish();
+    if (std::filesystem::equivalent(options.input, options.output, none)) {
+        if (still && source->Next()) Fail("the file holds more pictures, which would be lost: name another OUTPUT");
+        source->Finish();
+    }
     if (written > 0) sink->Finish();
     progress.Show(written, true);
     source->Finish();

@@ -64,6 +64,7 @@ rm pipe link.yuv piped.yuv message
 (cat still.jpg; printf '\0\0'; cat still.jpg still.jpg) >motion.jpg
 [ "$(convert --sums motion.jpg | sort | uniq -c | wc -l)" = 1 ] || fail "not the same picture"
 [ "$(convert --sums motion.jpg | wc -l)" = 3 ] || fail "not every picture"
+refuse motion.jpg motion.jpg motion.jpg # all but one would be lost
 rm motion.jpg
 
 # A photo is one picture, though thumbnails lie in front of it and others that it lists ("MPF") behind.
