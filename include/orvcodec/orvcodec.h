@@ -704,7 +704,7 @@ typedef struct VidDecOutput {
  * or one with VID_DECFLAG_FORGET_PARAM_SETS. That flag forgets only the references: waiting pictures still come.
  * VID_DECFLAG_NO_OUTPUT works as with SVAC. On-screen text is drawn into the pictures, with a font from
  * /usr/share/fonts or /usr/local/share/fonts; without one there is no text. Where files or memory had run out, it comes
- * back at a key picture. Nothing is decrypted or authenticated. Of several pictures in one input only the last is
+ * back at a later key picture. Nothing is decrypted or authenticated. Of several pictures in one input only the last is
  * decoded; it is an error when it needs the others. */
 
 typedef struct VidDecStatis {
