@@ -146,47 +146,40 @@ TEST(Mpeg2Decoder, WaitsForThePicturesThatOthersArePredictedFrom) {
 }
 
 TEST(Mpeg2Decoder, ShowsAStreamWithoutIPicturesOnceItIsRefreshed) {
-    constexpr s32 kColumns = 5;
-    const std::string renewed = Repeat(Brighter(4, "00011"), kColumns);
-    const std::string kept = kUnmoved + "0011 001 1 1";                          // three between them are skipped
-    const std::string lowered = "1 001 1 010" + Repeat(kUnmoved, kColumns - 1);  // half a line, into the row below
-    const std::string bRow = Repeat("1 010 1 1", kColumns);
-    const auto frame = [](const std::string& upper, const std::string& lower, s32 type = PICTURE_P) {
-        return Picture(type) + Slice(0) + upper + Slice(1) + lower;
+    const std::string renewed = Repeat(Brighter(4, "00011"), 2), kept = Repeat(kUnmoved, 2);
+    const std::string raised = "1 001 1 011" + kUnmoved;  // by half a line, out of the row above
+    const auto frame = [](const std::string& top, const std::string& middle, const std::string& bottom) {
+        return Picture(PICTURE_P) + Slice(0) + top + Slice(1) + middle + Slice(2) + bottom;
     };
-    const std::pair<std::string, const char*> pictures[] = {
-        {frame(renewed, kept), "NO_PICTURE"},
-        {frame(lowered, kept), "NO_PICTURE"},
-        {frame(kept, renewed), "NO_PICTURE"},  // the upper row has fetched old samples
-        {frame(renewed, kept), ""},
-        {frame(bRow, bRow, PICTURE_B), "NO_PICTURE"},
-        {frame(kept, kept), ""},
-        {frame(bRow, bRow, PICTURE_B), ""}};
-    const std::string topField = Picture(PICTURE_P, TOP_FIELD) + Slice(0) + renewed;
-    TextDecoder decoder(MPEG2_DEC, 16 * kColumns, 32);
-    EXPECT_EQ("NO_PICTURE", decoder.Decode(Sequence({{"size", Size(16 * kColumns, 32)}})));
-    for (s32 i = 0; i < 2; ++i) {
-        for (const auto& [picture, answer] : pictures) {
-            ASSERT_EQ(answer, decoder.Decode(picture));
-            EXPECT_TRUE(!*answer || decoder.IsFlat(TextDecoder::kUntouched));
+    const std::string first = frame(renewed, kept, kept), second = frame(kept, renewed, kept);
+    const std::string third = frame(kept, raised, renewed), all = frame(renewed, renewed, renewed);
+    const std::string bFrame = kBFrame + Slice(2) + Repeat("1 010 1 1", 2);
+    const auto field = [&](s32 structure) {
+        return Picture(PICTURE_P, structure) + Slice(0) + renewed + Slice(1) + renewed;
+    };
+    const std::vector<std::string> silentStarts[] = {
+        {second, third, first, second, bFrame, third},
+        {all, frame(renewed, renewed, renewed + "00000000 1"), all},  // damage
+        {all, field(TOP_FIELD), all},                                 // a lost field
+        {field(TOP_FIELD), field(BOTTOM_FIELD), field(TOP_FIELD)},
+        std::vector(300, second + third)};  // the top row never comes
+    const std::string ends[] = {first, all, all, field(BOTTOM_FIELD),
+                                Picture(PICTURE_I) + IntraRow(0, 4) + IntraRow(1, 4) + IntraRow(2, 4)};
+    TextDecoder decoder(MPEG2_DEC, 32, 48);
+    EXPECT_EQ("NO_PICTURE", decoder.Decode(Sequence({{"size", Size(32, 48)}})));
+    for (size_t i = 0; i < std::size(ends); ++i) {
+        SCOPED_TRACE(i);
+        for (const std::string& picture : silentStarts[i]) {
+            EXPECT_EQ("NO_PICTURE", decoder.Decode(picture));
+            EXPECT_TRUE(decoder.IsFlat(TextDecoder::kUntouched));
         }
+        ASSERT_EQ("", decoder.Decode(ends[i]));
+        EXPECT_EQ(132, decoder.Luma(0, 16));
+        EXPECT_EQ("NO_PICTURE", decoder.Decode(bFrame));
+        EXPECT_EQ("", decoder.Decode(first));
+        EXPECT_EQ("", decoder.Decode(bFrame));
         Flush(decoder);  // the host seeks
-        EXPECT_EQ("NO_PICTURE", decoder.Decode(topField));
-        EXPECT_EQ("NO_PICTURE", decoder.Decode(frame(renewed + "00000000 1", renewed))) << "damage that is not shown";
-        EXPECT_EQ("NO_PICTURE", decoder.Decode(frame(kept, kept)));
-        EXPECT_EQ("NO_PICTURE", decoder.Decode(topField));
-        EXPECT_EQ("", decoder.Decode(Picture(PICTURE_P, BOTTOM_FIELD) + Slice(0) + Repeat(kUnmovedFromTop, kColumns)));
-        Flush(decoder);
     }
-
-    // Either row keeps fetching old samples from the other.
-    const std::string raised = "1 001 1 011" + Repeat(kUnmoved, kColumns - 1);
-    for (s32 i = 0; i < 131; ++i)
-        ASSERT_EQ("NO_PICTURE", decoder.Decode(i % 2 ? frame(lowered, renewed) : frame(renewed, raised)));
-    EXPECT_EQ("", decoder.Decode(frame(lowered, renewed)));
-    Flush(decoder);
-    for (s32 i = 0; i < 133; ++i)
-        ASSERT_EQ("NO_PICTURE", decoder.Decode(frame(renewed, raised))) << "the lower row never comes";
 }
 
 TEST(Mpeg2Decoder, LostMacroblocksShowTheLastPicture) {

@@ -18,20 +18,11 @@
 
 namespace orv::mpeg2dec {
 
-// Why samples may still show what was there before the stream.
-enum Staleness : u8 {
-    STALE_PLACE = 1,      // no intra macroblock has come there
-    STALE_REFERENCE = 2,  // they are predicted from stale ones
-};
-
 // A frame or one of its fields. The planes have no borders.
 struct PictureView {
     std::array<u8*, 3> planes;
     ptrdiff_t stride;  // of luma
     s32 height;
-
-    // The staleness of every 16 samples of a line while a refresh is awaited, else null.
-    u8* stale = nullptr;
 };
 
 // What follows from a SequenceFormat.
@@ -48,6 +39,7 @@ struct PictureViews {
     PictureView frames[2];         // forward, backward
     PictureView fields[2][2];      // the same by parity
     PictureView substitute;        // what takes the place of lost macroblocks
+    PictureView marks;             // takes those of intra macroblocks while a refresh is awaited
 };
 
 // The field that has come of a frame.
@@ -66,7 +58,8 @@ struct Mpeg2DecHandle {
     PictureViews views;
     s32 references;                        // how many of these two hold a whole picture of the stream
     bool inClosedGroup;                    // the B pictures before the latest I picture need only that one
-    s32 framesOfRefresh;                   // 0 unless the stream has begun without an I picture
+    bool hasIPictures;                     // since the references were last forgotten
+    s32 refreshesToCome;                   // before a stream without I pictures is shown
     std::optional<FirstField> firstField;  // while the second one is awaited
     s32 macroblocks;  // of the picture that is being decoded, up to here, have come or been replaced
     bool damaged;     // something of the frame is lost
@@ -87,8 +80,8 @@ constexpr s64 FrameStoreBytes(s32 maxWidth, s32 maxHeight) {
 }
 
 // Decodes the picture whose headers have been taken. Answers VID_NO_PICTURE after the first field of a frame, and for
-// a picture whose references have not come. A stream without I pictures is shown once it has been refreshed.
-// What is lost of a frame is replaced, and the record of the output says so.
+// a picture whose references have not come. A stream without I pictures is shown once it has been refreshed. What is
+// lost of a frame is replaced, and the record of the output says so.
 u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u32 userValue, VidDecOutput& output);
 
 void Mpeg2DecDecodeSlice(Mpeg2DecHandle& decoder, BitReader reader, u8 startCode);

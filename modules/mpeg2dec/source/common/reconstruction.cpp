@@ -43,28 +43,8 @@ struct Part {
     }
 }
 
-u8& StalenessAt(const PictureView& picture, s32 x, s32 y) {
-    return picture.stale[y * (picture.stride / 16) + x / 16];
-}
-
-// Chroma is predicted from the same macroblocks as luma.
-[[gnu::noinline]] void PassOnStaleness(const FrameLayout& layout, const Part& part, const PictureView& reference,
-                                       MotionVector vector) {
-    const s32 left = part.x + (vector.x >> 1), right = left + 15 + (vector.x & 1);
-    const s32 top = part.y + (vector.y >> 1), bottom = top + part.height - 1 + (vector.y & 1);
-    s32 stale = StalenessAt(reference, part.x, part.y) & STALE_PLACE;
-    for (s32 y = top; y <= bottom; ++y)
-        for (const s32 x : {left, right})
-            if (StalenessAt(reference, Clip3(0, layout.width - 1, x), Clip3(0, reference.height - 1, y)))
-                stale |= STALE_REFERENCE;
-    for (s32 line = 0; line < part.height; ++line)
-        StalenessAt(part.picture, part.x, part.y + line) |= static_cast<u8>(stale);
-}
-
 void Mpeg2DecFormPrediction(const FrameLayout& layout, const Part& part, const PictureView& reference,
                             MotionVector vector, bool average) {
-    if (reference.stale) [[unlikely]]
-        PassOnStaleness(layout, part, reference, vector);
     // In half samples. Where luma stays inside, chroma does.
     const s32 x = 2 * part.x + vector.x, y = 2 * part.y + vector.y;
     const bool inside = x >= 0 && x <= 2 * (layout.width - 16) && y >= 0 && y <= 2 * (reference.height - part.height);
@@ -154,6 +134,11 @@ void AddBlocks(Mpeg2DecHandle& decoder, const Macroblock& mb) {
     }
 }
 
+void Mark(const PictureView& marks, const Macroblock& mb) {
+    for (s32 line = 0; line < 16; ++line)
+        std::memset(marks.planes[0] + (16 * mb.row + line) * marks.stride + 16 * mb.column, 1, 16);
+}
+
 // To the same place of the current picture.
 void CopyMacroblocks(const Mpeg2DecHandle& decoder, const PictureView& from, s32 column, s32 row, s32 count) {
     for (s32 plane = 0; plane < 3; ++plane) {
@@ -163,9 +148,6 @@ void CopyMacroblocks(const Mpeg2DecHandle& decoder, const PictureView& from, s32
         CopyPlane(from.planes[plane] + start, stride, decoder.views.current.planes[plane] + start, stride,
                   16 * count >> shiftX, lines);
     }
-    if (!from.stale) return;
-    const ptrdiff_t stride = from.stride / 16, start = 16 * row * stride + column;
-    CopyPlane(from.stale + start, stride, decoder.views.current.stale + start, stride, count, 16);
 }
 
 }  // namespace
@@ -184,9 +166,8 @@ void Mpeg2DecReplaceMacroblocks(Mpeg2DecHandle& decoder, s32 end) {
 }
 
 [[gnu::flatten]] void Mpeg2DecReconstructMacroblock(Mpeg2DecHandle& decoder, const Macroblock& mb) {
-    if (decoder.views.current.stale) [[unlikely]]
-        for (s32 line = 0; line < 16; ++line)
-            StalenessAt(decoder.views.current, 16 * mb.column, 16 * mb.row + line) = 0;
+    if (decoder.refreshesToCome && (mb.flags & mpeg::MPEG2_MB_INTRA)) [[unlikely]]
+        Mark(decoder.views.marks, mb);
     Mpeg2DecFormPredictions(decoder, mb);
     AddBlocks(decoder, mb);
 }

@@ -12,6 +12,7 @@ namespace {
 
 constexpr u32 kBadSize = kErrors["ERR_VID_MPEG2DEC_INI_WIDTH_HEIGHT"];
 constexpr u8 kGrey = 128;
+constexpr s32 kRefreshes = 2;  // that a stream without I pictures is not shown before
 
 u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
     constexpr u32 kUnsupported = kErrors["ERR_VID_MPEG2DEC_UNSUPPORT_VOTYPEID"];
@@ -28,8 +29,8 @@ u32 CheckHeaders(const Mpeg2DecHandle& decoder) {
 
 void ForgetReferences(Mpeg2DecHandle& decoder) {
     decoder.references = 0;
-    decoder.inClosedGroup = false;
-    decoder.newer.stale = decoder.older.stale = nullptr;
+    decoder.inClosedGroup = decoder.hasIPictures = false;
+    decoder.refreshesToCome = 0;
 }
 
 // Frames of 4:2:2 and 4:4:4 fit only when they are smaller than the largest of 4:2:0.
@@ -73,28 +74,25 @@ bool HasReferences(const Mpeg2DecHandle& decoder) {
     return decoder.headers.picture.picture_coding_type != PICTURE_B || decoder.references >= needed;
 }
 
-// Some streams have no I pictures, but refresh their P pictures little by little. Where a host joins one, nothing is
-// shown until all stale samples are gone. As B pictures have to wait as well, their frame has room for the records.
-void AwaitRefresh(Mpeg2DecHandle& decoder) {
-    const ptrdiff_t bytes = decoder.newer.stride / 16 * decoder.newer.height;
-    decoder.newer.stale = decoder.auxiliary.planes[0];
-    decoder.older.stale = decoder.newer.stale + bytes;
-    std::memset(decoder.newer.stale, STALE_PLACE | STALE_REFERENCE, static_cast<size_t>(2 * bytes));
-    decoder.framesOfRefresh = 1;
+// Some streams have no I pictures, but renew their P pictures place by place, in turns. Where a host joins one, the
+// first turn may still fetch samples that were there before; the second does not. As B pictures have to wait as well,
+// their frame has room for a mark at every place that has been renewed.
+void AwaitRefreshes(Mpeg2DecHandle& decoder, s32 count) {
+    const PictureView& marks = decoder.auxiliary;
+    std::memset(marks.planes[0], 0, static_cast<size_t>(marks.stride * marks.height));
+    decoder.refreshesToCome = count;
 }
 
-// Whether the frame that has just been decoded can be shown. One that has lost something delays the refresh. Vectors
-// may carry stale samples on for ever, but few are left when every macroblock has to have been renewed.
+// Whether the frame that has just been decoded can be shown. One that has lost something starts the refresh anew.
 bool IsRefreshed(Mpeg2DecHandle& decoder) {
-    constexpr s32 kLongestRefresh = 132;
-    const PictureView& frame = decoder.newer;
-    if (!frame.stale) return true;
-    const s32 spoils = decoder.framesOfRefresh++ < kLongestRefresh ? STALE_PLACE | STALE_REFERENCE : STALE_PLACE;
-    u8* const end = frame.stale + decoder.layout.width / 16 * decoder.setUpFormat.vertical_size;
-    const bool refreshed = !decoder.damaged && std::none_of(frame.stale, end, [=](u8 stale) { return stale & spoils; });
-    if (refreshed || decoder.damaged) ForgetReferences(decoder);
-    decoder.references = refreshed;
-    return refreshed;
+    if (!decoder.refreshesToCome) return true;
+    const auto shown = static_cast<size_t>(decoder.layout.width * decoder.setUpFormat.vertical_size);
+    if (decoder.damaged)
+        AwaitRefreshes(decoder, kRefreshes);
+    else if (!std::memchr(decoder.auxiliary.planes[0], 0, shown))
+        AwaitRefreshes(decoder, decoder.refreshesToCome - 1);
+    decoder.references = 1;  // too few for B pictures
+    return !decoder.refreshesToCome;
 }
 
 const PictureView& CurrentFrame(const Mpeg2DecHandle& decoder) {
@@ -104,8 +102,7 @@ const PictureView& CurrentFrame(const Mpeg2DecHandle& decoder) {
 PictureView FieldOf(const PictureView& frame, const FrameLayout& layout, s32 parity) {
     const auto [y, u, v] = frame.planes;
     const ptrdiff_t luma = parity * frame.stride, chroma = luma >> layout.chromaShiftX;
-    u8* const stale = frame.stale ? frame.stale + luma / 16 : nullptr;
-    return {{y + luma, u + chroma, v + chroma}, 2 * frame.stride, frame.height / 2, stale};
+    return {{y + luma, u + chroma, v + chroma}, 2 * frame.stride, frame.height / 2};
 }
 
 // A new I or P frame takes the place of the older reference.
@@ -114,7 +111,7 @@ void Mpeg2DecRotateFrames(Mpeg2DecHandle& decoder, bool secondField) {
     const bool reference = picture.picture_coding_type != PICTURE_B;
     if (reference && !secondField) {
         std::swap(decoder.newer, decoder.older);
-        if (!decoder.newer.stale) decoder.references = std::min(decoder.references + 1, 2);
+        decoder.references = std::min(decoder.references + 1, 2);
     }
     PictureViews& views = decoder.views;
     // Where a B picture has but one reference, that stands in for the other.
@@ -128,6 +125,7 @@ void Mpeg2DecRotateFrames(Mpeg2DecHandle& decoder, bool secondField) {
     const s32 parity = picture.Parity(), newest = reference ? 0 : 1;
     views.current = picture.IsFrame() ? CurrentFrame(decoder) : views.currentFields[parity];
     views.substitute = picture.IsFrame() ? views.frames[newest] : views.fields[newest][parity];
+    views.marks = picture.IsFrame() ? decoder.auxiliary : FieldOf(decoder.auxiliary, decoder.layout, parity);
     if (!secondField) return;
     views.substitute = views.currentFields[1 - parity];
     // The latest field of the other parity is then the first of this very frame.
@@ -201,7 +199,7 @@ void Deliver(Mpeg2DecHandle& decoder, u32 type, u32 userValue, VidDecOutput& out
 void EndLoneField(Mpeg2DecHandle& decoder, VidDecOutput& output) {
     if (!decoder.firstField) return;
     const FirstField first = *std::exchange(decoder.firstField, std::nullopt);
-    if (decoder.newer.stale) return ForgetReferences(decoder);
+    if (decoder.refreshesToCome) return ForgetReferences(decoder);
     const s32 parity = first.header.Parity();
     PictureViews& views = decoder.views;
     views.current = views.currentFields[1 - parity];
@@ -222,13 +220,13 @@ void CutReferences(Mpeg2DecHandle& decoder) {
     const bool startsAnew = std::exchange(headers.startsAnew, false);
     const bool startsGroup = std::exchange(headers.startsGroup, false);
     if (type == PICTURE_I) {
-        if (startsAnew || decoder.references == 0) ForgetReferences(decoder);
+        if (startsAnew || decoder.refreshesToCome) ForgetReferences(decoder);
         decoder.inClosedGroup = startsGroup && headers.notes.closed_gop;
-        decoder.framesOfRefresh = 0;
-    } else if (startsAnew && decoder.framesOfRefresh) {
+        decoder.hasIPictures = true;
+    } else if (startsAnew && !decoder.hasIPictures) {
         ForgetReferences(decoder);
     }
-    if (type == PICTURE_P && decoder.references == 0 && !decoder.newer.stale) AwaitRefresh(decoder);
+    if (type == PICTURE_P && decoder.references == 0) AwaitRefreshes(decoder, kRefreshes);
 }
 
 // Before a frame picture or a first field. Answers VID_NO_PICTURE when its references have not come.
@@ -265,7 +263,7 @@ u32 Mpeg2DecDecodePicture(Mpeg2DecHandle& decoder, Units& units, u32 userValue, 
     Mpeg2DecRotateFrames(decoder, secondField);
     decoder.output = completesFrame ? output.pu8Picture : nullptr;
     decoder.linesOut = 0;
-    decoder.slicesInOrder = !decoder.newer.stale;  // a frame that awaits its refresh may not be shown at all
+    decoder.slicesInOrder = !decoder.refreshesToCome;  // else the frame may not be shown at all
     Mpeg2DecDecodeSlices(decoder, units);
     if (!completesFrame || !IsRefreshed(decoder)) return VID_NO_PICTURE;
     Deliver(decoder, type, userValue, output);
