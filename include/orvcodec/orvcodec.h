@@ -680,14 +680,14 @@ typedef struct VidDecOutput {
  *
  * MPEG-2: an input is a frame, or one or both of its fields; headers alone and a first field answer VID_NO_PICTURE, and
  * so do P and B pictures whose references have not come, such as the first B pictures after a seek. A flush announces
- * one. Streams without I pictures, which are refreshed little by little, are shown once that is done, or after 132
- * pictures; a flush starts that anew. Pictures come in decoding order: a host shows those of the type
- * VID_PICTURE_MPEG2_B at once, and every other when the next I or P picture has come. What a picture has lost is filled
- * from the last one, or from its other field, and the call answers ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT. In
- * direct mode the host's buffer then holds the filled picture, and the record its size and type, so that a host may
- * show it. A lost second field is noticed when the next picture comes, also behind a seek, but not by a flush. MPEG-1,
- * scalable streams and sizes that are no multiple of 16 are refused: streams of 1080 lines must announce 1088. 4:2:2
- * and 4:4:4 come out as 4:2:0, but need a largest picture of 4/3 and of twice their own area.
+ * one. Streams without I pictures, which are refreshed little by little, are shown once every place has been refreshed
+ * twice; a flush starts that anew. Pictures come in decoding order: a host shows those of the type VID_PICTURE_MPEG2_B
+ * at once, and every other when the next I or P picture has come. What a picture has lost is filled from the last one,
+ * or from its other field, and the call answers ERR_VID_MPEG2DEC_INVALID_MACADDRESS_INCREMENT. In direct mode the
+ * host's buffer then holds the filled picture, and the record its size and type, so that a host may show it. A lost
+ * second field is noticed when the next picture comes, also behind a seek, but not by a flush. MPEG-1, scalable streams
+ * and sizes that are no multiple of 16 are refused: streams of 1080 lines must announce 1088. 4:2:2 and 4:4:4 come out
+ * as 4:2:0, but need a largest picture of 4/3 and of twice their own area.
  *
  * H.263 and MPEG-2 read no flags. */
 
