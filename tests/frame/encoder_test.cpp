@@ -194,6 +194,7 @@ TEST_P(EncoderFrame, FiltersNoiseWhereItIsUseful) {
     static const VidEncPreProcParam kOn = {VID_PREPROC_NOISE, 0, 1, 0};
     static const VidEncPreProcParam kOff = {VID_PREPROC_NOISE, 0, 0, 0};
     static const VidEncPreProcParam kOther = {5, 0, 1, 0};
+    static const VidEncPreProcParam kDirect = {VID_PREPROC_DIRECT, 0, 0, 0};
     struct Case {
         uint32_t codec;
         int32_t width, height;
@@ -212,6 +213,16 @@ TEST_P(EncoderFrame, FiltersNoiseWhereItIsUseful) {
         EXPECT_EQ(c.filtered, Record().picture != MakePicture(c.width, c.height));
         const std::string filterOnly = "h=vid/enc/temfilter";
         EXPECT_EQ(c.filtered, VideoUnitEncoderDebug(encoder_, filterOnly.c_str()) == 0);
+        // It rests while the record has no use for it.
+        VidEncParam jpeg = param, direct = param;
+        jpeg.tCodec.u32CodecId = VID_CODEC_JPEG;
+        direct.ptPreProc = &kDirect;
+        for (const VidEncParam& resting : {jpeg, direct}) {
+            EXPECT_EQ(0u, Change(resting));
+            EXPECT_NE(0u, VideoUnitEncoderDebug(encoder_, filterOnly.c_str()));
+            EXPECT_EQ(0u, Change(param));
+            EXPECT_EQ(c.filtered, VideoUnitEncoderDebug(encoder_, filterOnly.c_str()) == 0);
+        }
         Close();
     }
 }

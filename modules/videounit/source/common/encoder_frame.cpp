@@ -11,6 +11,7 @@ struct VideoUnitEncoder {
     orv::VideoManager* manager = nullptr;
     orv::s32 openedWidth = 0;  // the largest pictures that SetParam may ask for
     orv::s32 openedHeight = 0;
+    bool filtersNoise = false;  // the choice of Open, for all records that leave it open
     orv::EncoderSettings settings;
     orv::EncoderChain chain;
     orv::CodecSlot<orv::VidEncoderOps> codec;
@@ -126,6 +127,7 @@ ORV_ENTRY u32 VideoUnitEncoderOpen(VideoUnitEncoder** handle, VidEncParam* param
     if (const u32 error = CreateInstance(bytes, memoryErrors, &encoder)) return error;
     encoder->openedWidth = param->tCodec.l32Width;
     encoder->openedHeight = param->tCodec.l32Height;
+    encoder->filtersNoise = settings.noiseFilter;
     encoder->settings = settings;
     if (const u32 error = VideoUnitEncCreate(*encoder, choice, *param)) {
         CloseEncoder(encoder);
@@ -150,7 +152,7 @@ ORV_ENTRY u32 VideoUnitEncoderSetParam(VideoUnitEncoder* handle, VidEncParam* pa
     if (!IsPictureSize(param->tCodec.l32Width, param->tCodec.l32Height) ||
         param->tCodec.l32Width > handle->openedWidth || param->tCodec.l32Height > handle->openedHeight)
         return kFrameErrors["ERR_VID_ENC_SET_PARAM_OVER_ORG_WIDTH_HEIGHT"];
-    EncoderSettings next = ReadEncoderSettings(*param, handle->settings.noiseFilter);
+    EncoderSettings next = ReadEncoderSettings(*param, handle->filtersNoise);
     if (!next.direct && (!IsConvertible(param->tInput.u32YuvType) || WantsDirect422(*param)))
         return kFrameErrors["ERR_VID_ENC_SETPARAM_INPUT_YUVTYPE_UNSUPPORT"];
 
