@@ -184,6 +184,10 @@ TEST_P(DecoderFrame, SmoothsPicturesOfSuitableSizes) {
         EXPECT_EQ(0u, Change(param));
         EXPECT_EQ(0u, Decode());
         EXPECT_TRUE(first == picture_);
+        param.tCodec.u32CodecId = VID_CODEC_JPEG;  // only deblocked
+        EXPECT_EQ(0u, Change(param));
+        EXPECT_EQ(0u, Decode());
+        EXPECT_EQ(c.smoothed && !c.mode, first != picture_);
         Close();
     }
 }

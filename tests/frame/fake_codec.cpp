@@ -163,6 +163,7 @@ const VidEncoderDesc H265_ENC = {VID_CODEC_H265, &FakeEncoder<VID_CODEC_H265, 16
 const VidEncoderDesc JPEG_ENC = {VID_CODEC_JPEG, &FakeEncoder<VID_CODEC_JPEG, 1>::kFull, "JPEG_ENC"};
 const VidDecoderDesc H264_DEC = {VID_CODEC_H264, &FakeDecoder<VID_CODEC_H264, 8>::kFull, "H264_DEC"};
 const VidDecoderDesc H265_DEC = {VID_CODEC_H265, &FakeDecoder<VID_CODEC_H265, 16>::kLean, "H265_DEC"};
+const VidDecoderDesc JPEG_DEC = {VID_CODEC_JPEG, &FakeDecoder<VID_CODEC_JPEG, 1>::kFull, "JPEG_DEC"};
 const VidDecoderDesc SVAC_DEC = {VID_CODEC_SVAC, &FakeDecoder<VID_CODEC_SVAC, 8>::kFull, "SVAC_DEC"};
 const VidDecoderDesc SVAC2_DEC = {VID_CODEC_SVAC2, &FakeDecoder<VID_CODEC_SVAC2, 24>::kLean, "SVAC2_DEC"};
 

@@ -30,8 +30,9 @@ bool OpensCrossFilter(const DecoderSettings& settings) {
            (IsSize(largest, 640, 480) || IsSize(largest, 800, 600));
 }
 
-bool SuitsCrossFilter(const DecodedPicture& picture) {
-    return IsSize(picture, 640, 480) || IsSize(picture, 800, 600) || IsSize(picture, 1024, 768);
+bool SuitsCrossFilter(const DecoderSettings& settings, const DecodedPicture& picture) {
+    return settings.param.tCodec.u32CodecId != VID_CODEC_JPEG &&
+           (IsSize(picture, 640, 480) || IsSize(picture, 800, 600) || IsSize(picture, 1024, 768));
 }
 
 }  // namespace
@@ -78,7 +79,7 @@ u32 DecoderChain::SetSource(const DecoderSettings& settings, const DecodedPictur
     const u32 motion = motion_.Configure(settings.motion, source.width, source.height, source.imageType);
     if (motion) return motion;
     if (const u32 error = VideoUnitDecSetResizer(settings, source)) return error;
-    VideoUnitDecSetCross(source);
+    VideoUnitDecSetCross(settings, source);
     VideoUnitDecSetDeblock(settings, source);
     source_ = source;
     return 0;
@@ -90,9 +91,10 @@ u32 DecoderChain::VideoUnitDecSetResizer(const DecoderSettings& settings, const 
 }
 
 // The two filters pass over pictures that don't suit them.
-void DecoderChain::VideoUnitDecSetCross(const DecodedPicture& source) {
+void DecoderChain::VideoUnitDecSetCross(const DecoderSettings& settings, const DecodedPicture& source) {
     const auto param = FilterParamOf<ImgCrossFilterParam>(source);
-    crossFilterFits_ = crossFilter_.Get() && SuitsCrossFilter(source) && !crossFilter_.Configure(&param, manager_);
+    crossFilterFits_ =
+        crossFilter_.Get() && SuitsCrossFilter(settings, source) && !crossFilter_.Configure(&param, manager_);
 }
 
 void DecoderChain::VideoUnitDecSetDeblock(const DecoderSettings& settings, const DecodedPicture& source) {

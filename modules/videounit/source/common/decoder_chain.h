@@ -37,7 +37,7 @@ class DecoderChain {
 
     u32 SetSource(const DecoderSettings& settings, const DecodedPicture& source);
     u32 VideoUnitDecSetResizer(const DecoderSettings& settings, const DecodedPicture& source);
-    void VideoUnitDecSetCross(const DecodedPicture& source);
+    void VideoUnitDecSetCross(const DecoderSettings& settings, const DecodedPicture& source);
     void VideoUnitDecSetDeblock(const DecoderSettings& settings, const DecodedPicture& source);
     bool Deblocks(const DecoderSettings& settings) const;
 
