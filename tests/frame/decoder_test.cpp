@@ -304,6 +304,21 @@ TEST_P(DecoderFrame, TellsTheGenerationsOfSvacApart) {
     Close();
 }
 
+// Hosts flush as long as pictures come.
+TEST_P(DecoderFrame, FlushesSvacPicturesAheadOfSvac2Errors) {
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_SVAC, 64, 48)));
+    Script().processAnswer = kFakeCodecError;
+    EXPECT_EQ(kFakeCodecError, Decode({0, 0, 1, 0x80}));
+    input_.u8Flush = 1;
+    Script().processAnswer = 0;
+    EXPECT_EQ(0u, Decode());
+    EXPECT_EQ(uint32_t{VID_CODEC_SVAC}, Record().codecId);
+    Script().processAnswer = kFakeCodecError;
+    EXPECT_EQ(kFakeCodecError, Decode());
+    EXPECT_EQ(uint32_t{VID_CODEC_SVAC2}, Record().codecId);
+    Close();
+}
+
 // A host need not keep what a record names that leaves the logo on its way.
 TEST_P(DecoderFrame, LogosGoOnWhenTheStreamTurnsOutToBeSvac2) {
     const VidLogoStepItem onItsWay = {VID_ITEM_LOGO_STEP, 0, 1};

@@ -246,11 +246,15 @@ ORV_ENTRY u32 VideoUnitDecoderProcess(VideoUnitDecoder* handle, VidDecInput* inp
     if (!handle || !input || !output || !(input->u8Flush || handle->decoder->codec.Handle()))
         return kFrameErrors["ERR_VID_DEC_PROCESS_HANDLE"];
     if (const u32 error = FollowSvacGeneration(*handle, *input)) return error;
+    u32 older = VID_NO_PICTURE;
+    if (input->u8Flush && handle->standby) {
+        // No SVAC2 picture has come, so the pictures that the SVAC decoder holds are still owed, ahead of all errors.
+        older = ProcessWith(*handle, *handle->standby, input, output);
+        output->u8LastPicture = 0;
+        if (older == 0) return 0;
+    }
     const u32 answer = ProcessWith(*handle, *handle->decoder, input, output);
-    if (!input->u8Flush || !handle->standby) return answer;
-    // No SVAC2 picture has come, so the pictures that the SVAC decoder holds are still owed.
-    output->u8LastPicture = 0;
-    return answer == VID_NO_PICTURE ? ProcessWith(*handle, *handle->standby, input, output) : answer;
+    return answer == VID_NO_PICTURE ? older : answer;
 }
 
 ORV_ENTRY u32 VideoUnitDecoderSetParam(VideoUnitDecoder* handle, VidDecParam* param) {
