@@ -405,6 +405,13 @@ TEST_P(DecoderFrame, LooksForMotionInEverySizeUpToThatOfOpen) {
         }
         Close();
     }
+    // One that was not announced takes no room from the overlays.
+    ASSERT_EQ(0u, Open(param(0, 512, 384)));
+    EXPECT_EQ("", DecoderErrorName(Change(param(1, 176, 144))));
+    VidDecParam overlaid = param(1, 64, 48);
+    overlaid.tOverlay = MakeOverlays();
+    EXPECT_EQ("", DecoderErrorName(Change(overlaid)));
+    Close();
 }
 
 TEST_P(DecoderFrame, ReportsWhatItWasGiven) {

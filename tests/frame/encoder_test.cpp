@@ -275,6 +275,17 @@ TEST_P(EncoderFrame, FiltersThatSetParamBringsServeEverySizeUpToThatOfOpen) {
         EXPECT_EQ(0u, Encode(MakePicture(width, 576)));
     }
     Close();
+
+    // A deinterlacer that nobody asked for takes no room from the others.
+    ASSERT_EQ(0u, Open(Param(VID_CODEC_H264, 1280, 720)));
+    VidEncParam reduced = Param(VID_CODEC_H264, 704, 576);
+    reduced.tCodec.l32CaptureRate = 25;
+    reduced.tCodec.l32FrameRate = 12;
+    EXPECT_EQ("", EncoderErrorName(Change(reduced)));
+    VidEncParam watched = Param(VID_CODEC_H264, 352, 288);
+    watched.tMotion = MakeMotion(&moved);
+    EXPECT_EQ("", EncoderErrorName(Change(watched)));
+    Close();
 }
 
 TEST_P(EncoderFrame, RequestsThatFindNoMemoryUseNoneUp) {

@@ -88,9 +88,7 @@ s64 VideoUnitDecGetMemSize(const DecoderSettings& settings, s64 recordBytes, s64
     s64 bytes = recordBytes + codecBytes + 6 * kSmallModuleBytes;
     bytes += (settings.filterMode == kFilterDeblock ? 2 : 1) * (DecodeBufferBytes(settings) + 16);
     const VidDecCodecPart& codec = settings.param.tCodec;
-    if (settings.motion.part.l32Mode == kMotionOn || settings.motion.part.l32Mode == kMotionReserved)
-        bytes += MotionBytes(codec.l32MaxWidth, codec.l32MaxHeight);
-    return bytes;
+    return bytes + MotionBytes(settings.motion, codec.l32MaxWidth, codec.l32MaxHeight);
 }
 
 }  // namespace orv

@@ -101,14 +101,10 @@ s64 VideoUnitEncGetMemSize(const EncoderSettings& settings, s64 recordBytes, s64
     const s32 width = settings.picture.l32Width;
     const s32 height = settings.picture.l32Height;
     s64 bytes = recordBytes + codecBytes + EncoderPictureBytes(width, height) + 16 + 6 * kSmallModuleBytes;
-    // Television sizes and below have room for every filter, also for one that SetParam brings.
-    const bool television = IsNoiseFilterSize(width, height);
-    if (television || settings.motion.part.l32Mode == kMotionOn || settings.motion.part.l32Mode == kMotionReserved)
-        bytes += MotionBytes(width, height);
-    // A record that names the deinterlacer keeps room for it, also while it is switched off.
-    if (settings.deinterlace || settings.deinterlaceAsked)
-        bytes += ImageStageBytes(ImgDeinterlaceGetMemSize, settings.deinterlacer);
-    if (television)
+    bytes += MotionBytes(settings.motion, width, height);
+    // SetParam may bring the deinterlacer at any size, and the noise filter up to television sizes.
+    bytes += ImageStageBytes(ImgDeinterlaceGetMemSize, settings.deinterlacer);
+    if (IsNoiseFilterSize(width, height))
         bytes += 3 * PictureArea(AlignUp<s64>(width, 8), AlignUp<s64>(height, 8)) + kSmallModuleBytes;
     else if (settings.noiseFilter)
         bytes += ImageStageBytes(ImgTemporalFilterGetMemSize, NoiseFilterParamOf(settings));

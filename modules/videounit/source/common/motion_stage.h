@@ -24,9 +24,12 @@ void ReportMotionSettings(const MotionSettings& settings, VidMotionPart& part);
 // Writes the first four words of the host's own record, when motion detection is on.
 void TellMotionPicture(const VidMotionPart& part, s32 width, s32 height, s32 imageType);
 
-// The arena bytes that the module takes at most.
-inline s64 MotionBytes(s32 width, s32 height) {
-    return 3 * (PictureArea(width, height) + std::max(width, 0)) + kSmallModuleBytes;
+// The arena bytes that an instance keeps for the module. In small ones a detection that SetParam brings would otherwise
+// take the room of the other modules.
+inline s64 MotionBytes(const MotionSettings& settings, s32 width, s32 height) {
+    const s64 area = PictureArea(width, height);
+    const bool wanted = settings.part.l32Mode == kMotionOn || settings.part.l32Mode == kMotionReserved;
+    return wanted || area <= 720 * 576 ? 3 * (area + std::max(width, 0)) + kSmallModuleBytes : 0;
 }
 
 class MotionStage {
