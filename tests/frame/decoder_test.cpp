@@ -321,19 +321,25 @@ TEST_P(DecoderFrame, FlushesSvacPicturesAheadOfSvac2Errors) {
 
 // A host need not keep what a record names that leaves the logo on its way.
 TEST_P(DecoderFrame, LogosGoOnWhenTheStreamTurnsOutToBeSvac2) {
-    const VidLogoStepItem onItsWay = {VID_ITEM_LOGO_STEP, 0, 1};
     const Bytes others(16 * 8 * 3 / 2, 5);
-    VidDecParam param = Param(VID_CODEC_SVAC, 64, 48);
-    param.tOverlay = MakeOverlays();
-    ASSERT_EQ(0u, Open(param));
-    param.tOverlay.tBannerLogo.atLogo[0].pu8Logo = others.data();
-    param.tOverlay.tBannerLogo.atLogo[0].ptItem = &onItsWay;
-    EXPECT_EQ(0u, Change(param));
-    for (const Bytes& stream : {Bytes{0, 0, 0, 1, 0x27}, Bytes{0, 0, 1, 0x80}}) {
-        EXPECT_EQ(0u, Decode(stream));
-        EXPECT_EQ("LBM", FindOverlays(picture_));
+    for (const bool wereOff : {false, true}) {
+        const VidLogoStepItem onItsWay = {VID_ITEM_LOGO_STEP, 0, wereOff};  // the last word does not count
+        VidDecParam param = Param(VID_CODEC_SVAC, 64, 48);
+        param.tOverlay = MakeOverlays();
+        ASSERT_EQ(0u, Open(param));
+        param.tOverlay.l32BannerLogoOn = !wereOff;
+        EXPECT_EQ(0u, Change(param));
+        param.tOverlay.l32BannerLogoOn = 1;
+        param.tOverlay.tBannerLogo.atLogo[0].pu8Logo = others.data();
+        param.tOverlay.tBannerLogo.atLogo[0].ptItem = &onItsWay;
+        EXPECT_EQ(0u, Change(param));
+        for (const Bytes& stream : {Bytes{0, 0, 0, 1, 0x27}, Bytes{0, 0, 1, 0x80}}) {
+            EXPECT_EQ(0u, Decode(stream));
+            EXPECT_EQ(wereOff ? "LB-" : "LBM", FindOverlays(picture_));
+            EXPECT_NE(5, picture_[48]);
+        }
+        Close();
     }
-    Close();
 }
 
 TEST_P(DecoderFrame, DrawsOverlaysOnTheOutput) {

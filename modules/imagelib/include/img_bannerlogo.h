@@ -20,6 +20,9 @@ u32 ImgBannerLogoGetMemSize(const ImgBannerLogoParam* param, s32* bytes);
 // Draws into planes and strides of the caller's own.
 u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture);
 
+// Goes on where another instance is that has the same record.
+void ImgBannerLogoTakeOver(ImgBannerLogoHandle* handle, const ImgBannerLogoHandle* other);
+
 // Nothing is drawn until the next SetParam, and the host may release its logos. Those that come back unchanged go on.
 void ImgBannerLogoSwitchOff(ImgBannerLogoHandle* handle);
 

@@ -19,6 +19,8 @@ class DecoderChain {
     // Brings the modules back to the former settings after a change that was refused, here or by the codec.
     void Restore(const DecoderSettings& settings);
 
+    void TakeOverlays(const DecoderChain& other) { overlays_.TakeOver(other.overlays_); }
+
     u8* BufferForCodec(const DecoderSettings& settings) const;
     void ClearBuffers();
 

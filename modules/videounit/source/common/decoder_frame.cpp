@@ -148,7 +148,7 @@ u32 ReadSvacGeneration(const VidDecInput& input, bool* isSvac2) {
 // Opens an SVAC2 decoder that has the room of the SVAC decoder, and its latest settings.
 u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
     DecoderSettings latest = svac.settings;
-    svac.chain.GetStatus(svac.settings, latest.param);  // where the moving logos are, and with which pixels
+    svac.chain.GetStatus(svac.settings, latest.param);  // the moving logos that are there, not those of the last record
     latest.param.tCodec.u32CodecId = VID_CODEC_SVAC2;
     latest.param.tCodec.ptExtension = &latest.threads;  // the host's items may be long gone
     DecoderSettings largest = latest;
@@ -158,7 +158,10 @@ u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
     if (latest.motion.part.l32Mode == kMotionOff) largest.motion.part.l32Mode = kMotionReserved;
     if (const u32 error = VideoUnitDecOpen(opened, largest, latest, latest.param.tOverlay.tBannerLogo)) return error;
     const u32 error = ChangeDecoder(**opened, latest, latest.param.tOverlay.tBannerLogo);
-    if (error) VideoUnitDecFree(*opened);
+    if (error)
+        VideoUnitDecFree(*opened);
+    else
+        (*opened)->chain.TakeOverlays(svac.chain);
     return error;
 }
 

@@ -25,6 +25,10 @@ void Overlays::Restore(const OverlaySettings& settings, VideoManager* manager) {
     if (movingLogos_.Get()) ImgBannerLogoRestore(movingLogos_.Get());
 }
 
+void Overlays::TakeOver(const Overlays& other) {
+    if (movingLogos_.Get()) ImgBannerLogoTakeOver(movingLogos_.Get(), other.movingLogos_.Get());
+}
+
 // The logo and the banner.
 u32 Overlays::ConfigureResting(const OverlaySettings& settings, VideoManager* manager) {
     if (settings.logoOn) {

@@ -28,6 +28,9 @@ class Overlays {
     void Remember();
     void Restore(const OverlaySettings& settings, VideoManager* manager);
 
+    // Lets the moving logos go on where those of another instance with the same settings are.
+    void TakeOver(const Overlays& other);
+
     u32 Draw(const OverlaySettings& settings, const ImgPicture& picture) const;
     u32 GetStatus(const OverlaySettings& settings, VidOverlayPart& part) const;
     void Close();

@@ -398,6 +398,10 @@ u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* p
     return DrawAll(handle->composition, *picture);
 }
 
+void ImgBannerLogoTakeOver(ImgBannerLogoHandle* handle, const ImgBannerLogoHandle* other) {
+    handle->composition = other->composition;
+}
+
 void ImgBannerLogoSwitchOff(ImgBannerLogoHandle* handle) {
     for (ImgBannerLogoState& logo : handle->composition.logos)
         logo.inUse = false;
