@@ -2,6 +2,7 @@
 // tells, and frees what the frame no longer has. The sanitizers see whether the frames keep to that.
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <memory>
 #include <random>
 #include <utility>
@@ -84,6 +85,16 @@ class Host {
     using Memory = std::vector<std::unique_ptr<Bytes>>;
     Memory LetGo() { return std::exchange(given_, {}); }
 
+    // Frees what the frame no longer has when it has accepted these overlays. Logos that it leaves on their way keep
+    // the pixels that they have.
+    void Replace(Memory& inUse, const VidOverlayPart& overlays) {
+        const auto leaves = [](const ImgBannerLogoEntry& logo) {
+            return logo.ptItem && !static_cast<const VidLogoStepItem*>(logo.ptItem)->l32Apply;
+        };
+        if (!overlays.l32BannerLogoOn || std::ranges::none_of(overlays.tBannerLogo.atLogo, leaves)) inUse.clear();
+        std::ranges::move(LetGo(), std::back_inserter(inUse));
+    }
+
  private:
     VidBannerPart Banner(int width, int height) {
         return {Around(width / 2),
@@ -121,6 +132,7 @@ class Host {
         logo.l32TextMode = Chance(30);
         logo.l32LineHeight = logoHeight;  // a line of two letters
         logo.pu8TextLayout = Record(std::array<uint8_t, 3>{8, 30, 0})->data();
+        if (Chance(30)) logo.ptItem = Record(VidLogoStepItem{VID_ITEM_LOGO_STEP, Chance(40), Chance(70)});
         return logo;
     }
 
@@ -176,7 +188,7 @@ TEST_P(RandomHost, EncoderKeepsToItsMemory) {
             VidEncParam next = fill(std::min(host.Side(), width), std::min(host.Side(), height));
             if (host.Chance(40) && VideoUnitEncoderSetParam(encoder, &next) == 0) {
                 current = next;
-                inUse = host.LetGo();
+                host.Replace(inUse, next.tOverlay);
             }
             host.LetGo();
             Bytes picture = BufferFor(current.tInput);
@@ -197,7 +209,8 @@ TEST_P(RandomHost, DecoderKeepsToItsMemory) {
         Host host(seed);
         const auto fill = [&host](int width, int height) {
             VidDecParam param = {};
-            param.tCodec.u32CodecId = static_cast<uint32_t>(host.Pick({VID_CODEC_H264, VID_CODEC_H265}));
+            param.tCodec.u32CodecId =
+                static_cast<uint32_t>(host.Pick({VID_CODEC_H264, VID_CODEC_H265, VID_CODEC_SVAC}));
             param.tCodec.l32MaxWidth = width;
             param.tCodec.l32MaxHeight = height;
             const bool same = host.Chance(60);
@@ -222,14 +235,19 @@ TEST_P(RandomHost, DecoderKeepsToItsMemory) {
             VidDecParam next = fill(std::min(host.Side(), width), std::min(host.Side(), height));
             if (host.Chance(40) && VideoUnitDecoderSetParam(decoder, &next) == 0) {
                 current = next;
-                inUse = host.LetGo();
+                host.Replace(inUse, next.tOverlay);
             }
             host.LetGo();
             Script().width = host.Chance(60) ? 0 : 1 + host.Below(current.tCodec.l32MaxWidth);
             Script().height = host.Chance(60) ? 0 : 1 + host.Below(current.tCodec.l32MaxHeight);
             Script().imageType = host.ImageType();
             Bytes picture = BufferFor(current.tOutput);
+            const uint8_t stream[] = {0, 0, 1, static_cast<uint8_t>(host.Pick({0x27, 0x80}))};  // of both generations
             VidDecInput input = {};
+            input.pu8Stream = stream;
+            input.l32Length = sizeof stream;
+            input.u8Flush = host.Chance(20);
+            Script().processAnswer = host.Chance(10) ? kFakeCodecError : 0;
             VidDecOutput output = {};
             output.pu8Picture = picture.data();
             if (!picture.empty()) decoded += VideoUnitDecoderProcess(decoder, &input, &output) == 0;
