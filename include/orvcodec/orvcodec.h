@@ -385,9 +385,8 @@ typedef struct VidEncCodecPart {
 enum { VID_PREPROC_DIRECT = 1, VID_PREPROC_NOISE = 2, VID_PREPROC_DEINTERLACE = 3 };
 
 /* Chooses the stages in front of the codec. Without it, pictures up to 720x576 pass the noise filter, except for JPEG.
- * Open decides that; a SetParam with JPEG or in direct mode ends it for good. Unless the record is direct or names the
- * deinterlacer, pictures of 352, 704 or 720 by 480 or 576 are deinterlaced when the frame rate is below a capture rate
- * of 25 or 30. */
+ * Open decides that. Unless the record is direct or names the deinterlacer, pictures of 352, 704 or 720 by 480 or 576
+ * are deinterlaced when the frame rate is below a capture rate of 25 or 30. */
 typedef struct VidEncPreProcParam {
     int32_t l32Type;  /* direct: the picture goes to the codec as it is, of its size and without overlays; leave the
                        * words 0 */
@@ -558,8 +557,8 @@ typedef struct VidDecModeParam {
     int32_t l32Value; /* filter: 3 deblocks the decoded pictures, if Open asked for it with VID_YUV_420 output */
 } VidDecModeParam;
 
-/* Outside direct mode, an instance that is opened for exactly 640x480 or 800x600 with VID_YUV_420 output, and not for
- * JPEG, softens pictures of these sizes. */
+/* Outside direct mode, an instance that is opened for exactly 640x480 or 800x600 with VID_YUV_420 output softens
+ * pictures of these sizes, except those of JPEG. */
 typedef struct VidDecParam {
     VidDecCodecPart tCodec;
     uint32_t au32Reserved1[3];
