@@ -615,15 +615,16 @@ enum {
  * ends a gradual refresh. A stream starts at such a picture, too; what comes or is shown before it is passed over. Lost
  * slices and pictures are no error, but filled or left out. With VID_ITEM_DEC_VALID_MAP item 402 tells how much of a
  * picture is sound, also of those predicted from something lost; only a loss that leaves no gap in the frame numbers,
- * as that of a key picture may, goes unnoticed. A frame that lacks a field comes with ERR_VID_H264DEC_LOST_FIELD, at a
- * flush with that or with 0. When a field is lost that nobody refers to, the other one may be joined with one of the
- * next such frame. A picture that is shown before more than two of those that came earlier comes out too late.
- * Parameter sets and messages may be inputs of their own, the slices of a picture may not. Of several pictures in an
- * input one is decoded, rather an IDR picture. Streams with fields may have up to 128, but as a call answers one, those
- * beyond 12 that wait are lost, the oldest first, and ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then.
- * VID_DECFLAG_NO_OUTPUT means the picture of its input: older ones that are due still come if there is a buffer. A
- * flush with it drops all pictures. Those that SetParam has made too large are passed over. Three warnings about
- * missing references go to standard output, each at most once for an instance. */
+ * as that of a key picture may, goes unnoticed. A frame that lacks a field is answered by ERR_VID_H264DEC_LOST_FIELD,
+ * or by 0 when a flush ends it; with the error, only the buffer of direct mode holds it. When a field is lost that
+ * nobody refers to, the other one may be joined with one of the next such frame. A picture that is shown before more
+ * than two of those that came earlier comes out too late. Parameter sets and messages may be inputs of their own, the
+ * slices of a picture may not. Of several pictures in an input one is decoded, rather an IDR picture. Streams with
+ * fields may have up to 128, but as a call answers one, those beyond 12 that wait are lost, the oldest first, and
+ * ERR_VID_H264DEC_ALLOC_RECPIC tells so now and then. VID_DECFLAG_NO_OUTPUT means the picture of its input: older ones
+ * that are due still come if there is a buffer. A flush with it drops all pictures. Those that SetParam has made too
+ * large are passed over. Three warnings about missing references go to standard output, each at most once for an
+ * instance. */
 typedef struct VidDecInput {
     const uint8_t* pu8Stream; /* one access unit; STREAMS.md tells where one begins */
     int32_t l32Length;        /* the H.263 decoder writes back how much it used; behind the last picture a byte may be
@@ -653,7 +654,7 @@ typedef struct VidDecOutput {
     int32_t l32ImageType; /* VID_IMAGE_FRAME, also for woven fields; 0 from H.263 and MPEG-2 */
     int32_t l32NoPicture; /* not for hosts */
     uint32_t u32UserValue;
-    uint8_t u8LastPicture; /* flush: not 0 when at most one picture is left */
+    uint8_t u8LastPicture; /* flush: not 0 when nothing is left behind this answer, neither a picture nor an error */
     uint8_t au8Reserved[3];
     VidMbInfo* ptMbInfo; /* one for each macroblock of the coded size, but no more than the largest picture has */
     void* ptItems;       /* output items: VidDecOutItem or VidParamList */
