@@ -52,7 +52,7 @@ rm ahead.264 piped.264 pipe.y4m cut.y4m
 # Pipes and devices are written as they are, also behind a link, and whatever cannot be written is told.
 mkfifo pipe
 ln -s pipe link.yuv
-cat pipe >piped.yuv &
+timeout 60 cat pipe >piped.yuv &
 convert "$streams/jpeg/01-420.jpg" link.yuv
 wait $!
 [ -p pipe ] || fail "the pipe is gone"
@@ -60,8 +60,9 @@ wait $!
 if convert --sums still.jpg >/dev/full 2>message; then fail "a full disk passes"; fi
 rm pipe link.yuv piped.yuv message
 
-# Motion-JPEG: one file behind another, with a gap.
-(cat still.jpg; printf '\0\0'; cat still.jpg still.jpg) >motion.jpg
+# Motion-JPEG: one file behind another, with a gap. The last has a thumbnail.
+(cat still.jpg; printf '\0\0'; cat still.jpg) >motion.jpg
+(head -c 2 still.jpg; printf '\xFF\xE1\0\6\xFF\xD8\xFF\xD9'; tail -c +3 still.jpg) >>motion.jpg
 [ "$(convert --sums motion.jpg | sort | uniq -c | wc -l)" = 1 ] || fail "not the same picture"
 [ "$(convert --sums motion.jpg | wc -l)" = 3 ] || fail "not every picture"
 refuse motion.jpg motion.jpg motion.jpg # all but one would be lost
@@ -79,7 +80,10 @@ cp "$streams/h264/02-p-cavlc.264" moving.264
 
 convert moving.y4m moving.y4m # onto itself
 convert --sums moving.y4m | cmp - "$streams/h264/02-p-cavlc.md5"
-convert --size 64x48 still.jpg still.jpg
+ln -s still.jpg link.jpg
+convert --size 64x48 link.jpg link.jpg
+[ -L link.jpg ] || fail "the link is gone"
+rm link.jpg
 convert still.jpg still.yuv
 [ "$(stat -c %s still.yuv)" = $((64 * 48 * 3 / 2)) ] || fail "not scaled"
 [ "$(ls | wc -w)" = 4 ] || fail "left behind: $(ls)"

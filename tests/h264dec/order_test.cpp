@@ -242,6 +242,13 @@ TEST(H264Order, ABacklogLosesTheSamePicturesWithAnyWorkers) {
     EXPECT_NE(0, std::ranges::count(told.errors, h264dec::kErrors["ERR_VID_H264DEC_ALLOC_RECPIC"]));
     for (const s32 workers : {2, 7, 7, 7})
         EXPECT_EQ(told.answers, Decode(units, workers).answers) << workers << " workers";
+
+    H264Decoder decoder(352, 288);
+    for (const Bytes& unit : {units[0], units[1], units[2], Bytes{1}, units[3]})
+        decoder.Decode(unit);
+    decoder.Flush();
+    EXPECT_EQ(8u, decoder.pictures.size());
+    EXPECT_EQ(decoder.errors, std::vector{decoder.answers.back()}) << "behind all pictures";
 }
 
 // Where fields may come, an input is searched for further pictures.

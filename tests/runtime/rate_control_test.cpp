@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/rates/picture_counter.h"
+
 namespace orv {
 namespace {
 
@@ -96,9 +98,46 @@ TEST(RateControl, KeyPicturesCloseTogetherDoNotRunAway) {
                 encoder.Feed(250, 3000);
                 encoder.Feed(500, 3000);
                 EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", every " << interval << rowSteps;
+                encoder.Feed(500, 300);
+                EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", calm, every " << interval << rowSteps;
             }
         }
     }
+
+    // Also where they are not charged: the others then take all that a calm scene leaves.
+    ModelEncoder encoder(1000000, 1000000, 25, 25);
+    encoder.rc.keySizeMode = kKeySizeFixedQp;
+    encoder.keyInterval = 2;
+    encoder.rowSteps = false;
+    encoder.Feed(250, 3000);
+    encoder.Feed(500, 300);
+    EXPECT_LT(encoder.bits / 20, 1100000);
+}
+
+// The first one is tried until it fits; later ones make room for other pictures, but are not forgotten.
+TEST(PictureCounter, KeyPicturesThatDoNotFitLetOthersPass) {
+    constexpr s32 kInterval = 10, kSecond = 5;
+    PictureCounter counter = {};
+    counter.keyInterval = kInterval;
+    const auto refuse = [&](bool coarsest) {
+        EXPECT_TRUE(counter.ChooseKey(false));
+        counter.Refuse(true, coarsest, kSecond);
+    };
+    for (s32 i = 0; i < 3; ++i)
+        refuse(true);
+    for (const bool forced : {false, true}) {
+        for (s32 i = 0; i < kInterval; ++i) {
+            EXPECT_EQ(i == 0, counter.ChooseKey(false));
+            counter.Deliver(i == 0);
+        }
+        for (const bool coarsest : {true, false, true})
+            refuse(coarsest);
+        for (s32 i = 0; i < kSecond; ++i) {
+            EXPECT_FALSE(counter.ChooseKey(forced));
+            counter.Deliver(false);
+        }
+    }
+    EXPECT_TRUE(counter.ChooseKey(false));
 }
 
 // An overload leaves debts, which a lower rate could not pay back for long; those of average mode are paid back when

@@ -160,6 +160,13 @@ TEST(Host, GetsEveryPictureInOrder) {
           SliceUnit(regions, {.frameNum = 1, .firstMb = 5, .mbs = 4})},
          {"128", "128 129"},
          {}},
+        {"fields that need no frame before them",
+         {Sps(kFields) + Pps(kFields), SliceUnit(kFields, {.type = kSliceI, .frameNum = 1, .structure = kTopField}),
+          SliceUnit(kFields, {.type = kSliceI, .frameNum = 1, .structure = kBottomField}),
+          SliceUnit(kFields, {.type = kSliceI, .idr = true, .structure = kTopField}),
+          SliceUnit(kFields, {.structure = kBottomField})},
+         {"128", "128 129"},
+         {}},
     });
 }
 
