@@ -88,18 +88,23 @@ TEST(RateControl, HoldsTheBitrateInEveryMode) {
     }
 }
 
-TEST(RateControl, KeyPicturesCloseTogetherDoNotRunAway) {
+TEST(RateControl, HoldsTheBitrateWhereKeyPicturesAreCloseTogether) {
     for (const s32 lower : {1000000, 999999, 500000}) {
         for (const s32 interval : {1, 2, 3, 4}) {
-            for (const bool rowSteps : {true, false}) {  // large CTUs and many threads leave hardly any
-                ModelEncoder encoder(lower, 1000000, 25, 25);
-                encoder.keyInterval = interval;
-                encoder.rowSteps = rowSteps;
-                encoder.Feed(250, 3000);
-                encoder.Feed(500, 3000);
-                EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", every " << interval << rowSteps;
-                encoder.Feed(500, 300);
-                EXPECT_LT(encoder.bits / 20, 1100000) << lower << ", calm, every " << interval << rowSteps;
+            for (const bool rowSteps : {true, false}) {     // large CTUs and many threads leave hardly any
+                for (const double keyRatio : {4., 100.}) {  // while nothing moves, the others are nearly free
+                    ModelEncoder encoder(lower, 1000000, 25, 25);
+                    encoder.keyInterval = interval;
+                    encoder.rowSteps = rowSteps;
+                    encoder.keyRatio = keyRatio;
+                    encoder.Feed(250, 12000 / keyRatio);
+                    encoder.Feed(500, 12000 / keyRatio);
+                    EXPECT_NEAR(static_cast<double>(encoder.bits) / 20, 1000000, 100000)
+                        << lower << ", every " << interval << rowSteps << keyRatio;
+                    encoder.Feed(500, 1200 / keyRatio);
+                    EXPECT_LT(encoder.bits / 20, 1100000)
+                        << lower << ", calm, every " << interval << rowSteps << keyRatio;
+                }
             }
         }
     }

@@ -10,7 +10,7 @@ namespace orv {
 namespace {
 
 constexpr s32 kMaxQp = 51;
-constexpr s32 kPUpperOffset = 12;
+constexpr s32 kUpperOffset = 12;
 constexpr s32 kNeutralWeight = 1024;
 
 // By QP % 6: the deviation from the target, in thousandths, that is worth one step.
@@ -51,10 +51,10 @@ s32 AverageModeKeyQp(const RateControl& rc, s32 qp) {
 
 // By what the last key picture took: a QP less adds a seventh at most, one more saves a ninth at least. While nothing
 // moves the QP sinks, and the next key picture would not fit, or would take many times what the bucket holds.
-s32 FinestKeyQp(const RateControl& rc) {
-    const s64 wanted = rc.mode == RateMode::kAverage ? std::min(rc.keyLimit, 2 * rc.bucket.size) : rc.keyLimit;
+s32 FinestKeyQp(const RateControl& rc, s64 limit) {
+    const s64 wanted = rc.mode == RateMode::kAverage ? std::min(limit, 2 * rc.bucket.size) : limit;
     auto [qp, bits] = rc.lastKey;
-    for (s64 size = bits; size > rc.keyLimit; size -= size / 9)
+    for (s64 size = bits; size > limit; size -= size / 9)
         ++qp;
     for (s64 size = bits + bits / 7; size <= wanted && qp > rc.minQp; size += size / 7)
         --qp;
@@ -65,6 +65,12 @@ s32 FinestKeyQp(const RateControl& rc) {
 s32 LatestQp(const RateControl& rc) {
     const bool behindKey = rc.picturesSinceKey == 1 && !rc.failed;
     return behindKey ? RcModifyFrameQP(rc, rc.history.Back(0).bits, rc.currentQp) : rc.currentQp;
+}
+
+// Half a second's worth for each picture since the last key picture, less what is owed: only where key pictures are
+// close together do they add up.
+s64 AffordableKeyBits(const RateControl& rc) {
+    return std::max<s64>(rc.picturesSinceKey * rc.targetBitrate / 2 - rc.fullness, rc.bitsPerPicture);
 }
 
 // Follows the pictures since the last key picture; also sets how far the rows may go above it.
@@ -78,6 +84,10 @@ s32 KeyPictureQp(RateControl& rc) {
         // one, they would keep theirs, whatever they take.
         const s32 moves = static_cast<s32>(std::min<s64>(rc.picturesSinceKey - 2, kMaxQp));
         qp = Clip3(latest - moves, latest + moves, qp);
+        // While nothing moves, the pictures in between are nearly free, and only key pictures can hold the rate.
+        qp = std::max(qp, FinestKeyQp(rc, AffordableKeyBits(rc)));
+        // The few pictures behind it start at its mean. Were that far above, they could not come down to their share.
+        rc.upperOffset = static_cast<s32>(std::min<s64>(3 * rc.picturesSinceKey, kUpperOffset));
     }
     if (rc.mode == RateMode::kAverage) qp = std::min(qp, latest);
     if (rc.keyFloorIsInitial) qp = std::max(qp, rc.initialQp);
@@ -89,18 +99,17 @@ s32 KeyPictureQp(RateControl& rc) {
         qp = std::max(qp, rc.keyQpFloor);
     if (rc.mode == RateMode::kAverage) qp = AverageModeKeyQp(rc, qp);
     if (rc.fixedKeyQp >= 0 && !rc.failed) qp = rc.fixedKeyQp;
-    return std::max(qp, FinestKeyQp(rc));
+    return std::max(qp, FinestKeyQp(rc, rc.keyLimit));
 }
 
 void ChoosePictureQp(RateControl& rc) {
     ++rc.picturesSinceKey;
+    rc.upperOffset = kUpperOffset;
     if (rc.picture.key && rc.picture.picturesCoded > 0) {
         rc.currentQp = KeyPictureQp(rc);
         // In variable mode it gets a part of what the pictures since the last one have left of the upper bitrate.
         const s64 left = rc.mode == RateMode::kVariable ? rc.upperBitrate - rc.targetBitrate : 0;
         rc.pictureTarget += std::min(left / 4, left / rc.frameRate * rc.picturesSinceKey);
-    } else {
-        rc.upperOffset = kPUpperOffset;
     }
     if (rc.picture.key) rc.qpSumSinceKey = 0;
     rc.pictureQp = rc.currentQp = Clip3(rc.minQp, rc.maxQp, rc.currentQp);
