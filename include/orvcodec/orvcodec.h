@@ -431,9 +431,9 @@ typedef struct VidEncOutput {
  * Record: up to 4080 rows; QP 0 to 51; bit rates above 1000, frame rates 1 to 30, capture rate 1 to 60. Pictures above
  * the frame rate are dropped (VID_PICTURE_NONE, no bytes). A lower bit rate of the upper one less 1 asks for an average
  * rate, any other lower one for a variable rate. Bits spent above the rate are saved later, up to eight seconds' worth.
- * Bits left over are not spent later, and key pictures start at QP 24 or above: key intervals of 2 to 10 stay up to a
- * third below a constant rate. An average rate that is overspent by more than a second's worth is told on standard
- * output, once for an instance. H.265 deals with its rates in the same way.
+ * Bits left over are not spent later, and key pictures start at QP 24 or above, so calm scenes stay below a constant
+ * rate. An average rate that is overspent by more than a second's worth is told on standard output, once for an
+ * instance. H.265 deals with its rates in the same way.
  *
  * l32ToolFlags: 0        0x800 up to 792 macroblocks, else 0x200
  *               0x100    Baseline, quickest search, no intra refresh

@@ -87,7 +87,7 @@ s32 KeyPictureQp(RateControl& rc) {
         // While nothing moves, the pictures in between are nearly free, and only key pictures can hold the rate.
         qp = std::max(qp, FinestKeyQp(rc, AffordableKeyBits(rc)));
         // The few pictures behind it start at its mean. Were that far above, they could not come down to their share.
-        rc.upperOffset = static_cast<s32>(std::min<s64>(3 * rc.picturesSinceKey, kUpperOffset));
+        rc.upperOffset = static_cast<s32>(std::min<s64>(rc.picturesSinceKey, kUpperOffset));
     }
     if (rc.mode == RateMode::kAverage) qp = std::min(qp, latest);
     if (rc.keyFloorIsInitial) qp = std::max(qp, rc.initialQp);
