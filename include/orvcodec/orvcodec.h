@@ -411,7 +411,8 @@ typedef struct VidEncParam {
 typedef struct VidEncInput {
     uint8_t* pu8Picture; /* planes contiguous. Filters and overlays write into it, unless it is scaled or converted: of
                           * several streams from one picture, code the scaled ones first */
-    int32_t l32ForceKey; /* not 0: code a key picture; it waits when these are a second ahead of the frame rate */
+    int32_t l32ForceKey; /* not 0: code a key picture, now or, when they run a second ahead of the frame rate, at the
+                          * next picture's time */
     int32_t l32CodecWord;
 } VidEncInput;
 
