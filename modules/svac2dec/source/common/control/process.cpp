@@ -98,7 +98,8 @@ u32 Flush(SVAC2DecMTDecoder& decoder, VidDecOutput& output) {
     // The flags do not count here, but a host that wants no output need not bring a buffer.
     if (!output.pu8Picture) DropPictures(decoder);
     // Errors wait until no picture is left.
-    std::ranges::stable_partition(decoder.tOutcomes, [](const SVAC2DecOutcome& each) { return each.u32Status == 0; });
+    std::stable_partition(decoder.tOutcomes.begin(), decoder.tOutcomes.end(),
+                          [](const SVAC2DecOutcome& each) { return each.u32Status == 0; });
     output.u8LastPicture = std::ranges::count_if(decoder.tOutcomes, &SVAC2DecOutcome::bWanted) <= 1;
     return Deliver(decoder, 0, output);
 }

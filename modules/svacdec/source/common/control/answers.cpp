@@ -37,7 +37,7 @@ void SVACDecAnswers::SettleFlush(SVACDecDpb& dpb) {
         else if (picturesDropped_)
             TellOfDroppedPictures();
     }
-    std::ranges::stable_partition(owed_, [](const SVACDecAnswer& answer) { return answer.u32Error == 0; });
+    std::stable_partition(owed_.begin(), owed_.end(), [](const SVACDecAnswer& answer) { return answer.u32Error == 0; });
 }
 
 SVACDecAnswer SVACDecAnswers::Take(bool hasBuffer) {
