@@ -119,6 +119,28 @@ TEST(RateControl, HoldsTheBitrateWhereKeyPicturesAreCloseTogether) {
     EXPECT_LT(encoder.bits / 20, 1100000);
 }
 
+// Hosts ask for one whenever a viewer joins or has lost a packet, also while nothing moves.
+TEST(RateControl, AKeyPictureRightBehindAnotherIsNotRuined) {
+    constexpr s32 kLastKey = 100;
+    for (const s32 behind : {2, 5}) {
+        ModelEncoder encoder(1000000, 1000000, 25, 25);
+        encoder.rowSteps = false;
+        encoder.keyRatio = 1000;
+        encoder.Feed(kLastKey + behind, 50);
+        const s32 qp = encoder.rc.lastKey.qp;
+        encoder.keyInterval = kLastKey + behind;
+        encoder.Feed(1, 50);
+        EXPECT_LT(encoder.rc.pictureQp, qp + 10) << behind << " behind";
+    }
+
+    // In noise all pictures are enormous, and it has to hold the rate.
+    ModelEncoder encoder(1000000, 1000000, 25, 25);
+    encoder.rowSteps = false;
+    encoder.keyInterval = 2;
+    encoder.Feed(3, 100000);
+    EXPECT_EQ(encoder.rc.pictureQp, 51);
+}
+
 // The first one is tried until it fits; later ones make room for other pictures, but are not forgotten.
 TEST(PictureCounter, KeyPicturesThatDoNotFitLetOthersPass) {
     constexpr s32 kInterval = 10, kSecond = 5;

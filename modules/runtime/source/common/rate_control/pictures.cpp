@@ -67,16 +67,18 @@ s32 LatestQp(const RateControl& rc) {
     return behindKey ? RcModifyFrameQP(rc, rc.history.Back(0).bits, rc.currentQp) : rc.currentQp;
 }
 
-// Half a second's worth for each picture since the last key picture, less what is owed: only where key pictures are
-// close together do they add up.
+// Half a second's worth for each picture since the last key picture, less what was owed before that one: a limit only
+// where key pictures are close together. An eighth of the last one is owed, too, so that their sizes do not swing.
 s64 AffordableKeyBits(const RateControl& rc) {
-    return std::max<s64>(rc.picturesSinceKey * rc.targetBitrate / 2 - rc.fullness, rc.bitsPerPicture);
+    const s64 owed = rc.fullness - s64{rc.lastKey.bits} * 7 / 8;
+    return std::max<s64>(rc.picturesSinceKey * rc.targetBitrate / 2 - owed, rc.bitsPerPicture);
 }
 
 // Follows the pictures since the last key picture; also sets how far the rows may go above it.
 s32 KeyPictureQp(RateControl& rc) {
     const s32 latest = LatestQp(rc);
-    s32 qp = static_cast<s32>(rc.qpSumSinceKey / rc.picturesSinceKey);
+    const s32 mean = static_cast<s32>(rc.qpSumSinceKey / rc.picturesSinceKey);
+    s32 qp = mean;
     if (rc.failed || rc.picturesSinceKey == 1) {
         qp = latest;
     } else if (ChargesKeyPictures(rc)) {
@@ -86,6 +88,9 @@ s32 KeyPictureQp(RateControl& rc) {
         qp = Clip3(latest - moves, latest + moves, qp);
         // While nothing moves, the pictures in between are nearly free, and only key pictures can hold the rate.
         qp = std::max(qp, FinestKeyQp(rc, AffordableKeyBits(rc)));
+        // But one that a host asks for right behind another is to be looked at, whatever that one took.
+        const bool nothingMoves = rc.history.Back(0).bits < rc.lastKey.bits / 4;
+        if (nothingMoves) qp = static_cast<s32>(std::min<s64>(qp, mean + 3 * rc.picturesSinceKey));
         // The few pictures behind it start at its mean. Were that far above, they could not come down to their share.
         rc.upperOffset = static_cast<s32>(std::min<s64>(rc.picturesSinceKey, kUpperOffset));
     }
