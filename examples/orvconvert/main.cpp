@@ -50,7 +50,8 @@ void Convert(const Options& options) {
     // Neither what could be read of a damaged file nor one picture of many must take its place.
     std::error_code none;
     if (std::filesystem::equivalent(options.input, options.output, none)) {
-        if (still && source->Next()) Fail("the file holds more pictures, which would be lost: name another OUTPUT");
+        if (still && written > 0 && (seen > 1 || source->Next()))
+            Fail("the file holds more pictures, which would be lost: name another OUTPUT");
         source->Finish();
     }
     if (written > 0) sink->Finish();

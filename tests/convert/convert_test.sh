@@ -66,6 +66,7 @@ rm pipe link.yuv piped.yuv message
 [ "$(convert --sums motion.jpg | sort | uniq -c | wc -l)" = 1 ] || fail "not the same picture"
 [ "$(convert --sums motion.jpg | wc -l)" = 3 ] || fail "not every picture"
 refuse motion.jpg motion.jpg motion.jpg # all but one would be lost
+refuse motion.jpg --picture 3 motion.jpg motion.jpg
 rm motion.jpg
 
 # A photo is one picture, though thumbnails lie in front of it and others that it lists ("MPF") behind.
