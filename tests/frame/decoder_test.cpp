@@ -1,4 +1,5 @@
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "frame_fixture.h"
@@ -323,7 +324,8 @@ TEST_P(DecoderFrame, FlushesSvacPicturesAheadOfSvac2Errors) {
 TEST_P(DecoderFrame, LogosGoOnWhenTheStreamTurnsOutToBeSvac2) {
     const Bytes others(16 * 8 * 3 / 2, 5);
     for (const bool wereOff : {false, true}) {
-        const VidLogoStepItem onItsWay = {VID_ITEM_LOGO_STEP, 0, wereOff};  // the last word does not count
+        // The last word does not count.
+        auto onItsWay = std::make_unique<VidLogoStepItem>(VidLogoStepItem{VID_ITEM_LOGO_STEP, 0, wereOff});
         VidDecParam param = Param(VID_CODEC_SVAC, 64, 48);
         param.tOverlay = MakeOverlays();
         ASSERT_EQ(0u, Open(param));
@@ -331,8 +333,9 @@ TEST_P(DecoderFrame, LogosGoOnWhenTheStreamTurnsOutToBeSvac2) {
         EXPECT_EQ(0u, Change(param));
         param.tOverlay.l32BannerLogoOn = 1;
         param.tOverlay.tBannerLogo.atLogo[0].pu8Logo = others.data();
-        param.tOverlay.tBannerLogo.atLogo[0].ptItem = &onItsWay;
+        param.tOverlay.tBannerLogo.atLogo[0].ptItem = onItsWay.get();
         EXPECT_EQ(0u, Change(param));
+        onItsWay.reset();
         for (const Bytes& stream : {Bytes{0, 0, 0, 1, 0x27}, Bytes{0, 0, 1, 0x80}}) {
             EXPECT_EQ(0u, Decode(stream));
             EXPECT_EQ(wereOff ? "LB-" : "LBM", FindOverlays(picture_));
@@ -340,6 +343,21 @@ TEST_P(DecoderFrame, LogosGoOnWhenTheStreamTurnsOutToBeSvac2) {
         }
         Close();
     }
+}
+
+// A logo that stays hidden need not suit the output that has come since.
+TEST_P(DecoderFrame, HiddenLogosLetTheStreamTurnOutToBeSvac2) {
+    const VidLogoStepItem hidden = {VID_ITEM_LOGO_STEP, 0, 0};
+    VidDecParam param = Param(VID_CODEC_SVAC, 64, 48);
+    param.tOverlay.l32BannerLogoOn = 1;
+    param.tOverlay.tBannerLogo = MakeOverlays().tBannerLogo;
+    param.tOverlay.tBannerLogo.atLogo[0].ptItem = &hidden;
+    ASSERT_EQ(0u, Open(param));
+    param.tOutput.u32YuvType = VID_YUV_422;
+    EXPECT_EQ(0u, Change(param));
+    picture_.resize(64 * 48 * 2);
+    EXPECT_EQ(0u, Decode({0, 0, 1, 0x80}));
+    Close();
 }
 
 TEST_P(DecoderFrame, DrawsOverlaysOnTheOutput) {

@@ -20,10 +20,11 @@ u32 ImgBannerLogoGetMemSize(const ImgBannerLogoParam* param, s32* bytes);
 // Draws into planes and strides of the caller's own.
 u32 ImgBannerLogoProcessPrivate(ImgBannerLogoHandle* handle, const ImgPicture* picture);
 
-// Goes on where another instance is that has the same record.
+// Takes the logos and banners of another instance, and goes on where that one is.
 void ImgBannerLogoTakeOver(ImgBannerLogoHandle* handle, const ImgBannerLogoHandle* other);
 
-// Nothing is drawn until the next SetParam, and the host may release its logos. Those that come back unchanged go on.
+// The caller draws nothing until the next SetParam, and the host may release its logos. Those that come back unchanged
+// go on.
 void ImgBannerLogoSwitchOff(ImgBannerLogoHandle* handle);
 
 // For changes that may still be refused elsewhere: Restore brings back the logos that were there at the last Remember,

@@ -148,7 +148,6 @@ u32 ReadSvacGeneration(const VidDecInput& input, bool* isSvac2) {
 // Opens an SVAC2 decoder that has the room of the SVAC decoder, and its latest settings.
 u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
     DecoderSettings latest = svac.settings;
-    svac.chain.GetStatus(svac.settings, latest.param);  // the moving logos that are there, not those of the last record
     latest.param.tCodec.u32CodecId = VID_CODEC_SVAC2;
     latest.param.tCodec.ptExtension = &latest.threads;  // the host's items may be long gone
     DecoderSettings largest = latest;
@@ -156,8 +155,13 @@ u32 OpenSvac2(const VideoUnitDecHandle& svac, VideoUnitDecHandle** opened) {
     largest.param.tCodec.l32MaxHeight = svac.openedHeight;
     // Motion detection that is off just now may come back.
     if (latest.motion.part.l32Mode == kMotionOff) largest.motion.part.l32Mode = kMotionReserved;
-    if (const u32 error = VideoUnitDecOpen(opened, largest, latest, latest.param.tOverlay.tBannerLogo)) return error;
-    const u32 error = ChangeDecoder(**opened, latest, latest.param.tOverlay.tBannerLogo);
+    // The moving logos are taken over as they are, so any record will do to open their module.
+    ImgBannerLogoParam movingLogos = {};
+    movingLogos.l32BannerCount = 1;
+    VidBannerPart& banner = movingLogos.atBanner[0];
+    banner.l32Width = banner.l32Height = banner.l32RefWidth = banner.l32RefHeight = 1;
+    if (const u32 error = VideoUnitDecOpen(opened, largest, latest, movingLogos)) return error;
+    const u32 error = ChangeDecoder(**opened, latest, movingLogos);
     if (error)
         VideoUnitDecFree(*opened);
     else
