@@ -134,15 +134,17 @@ TEST_P(Encoders, FineQuantisersComeCloseAndMotionSavesBits) {
     EXPECT_LT(recorder.pictures[3].size(), recorder.pictures[0].size() * 3 / 4);
 }
 
-TEST_P(Encoders, FollowANewLeastQp) {
+TEST_P(Encoders, FollowANewLeastQpAndKeyInterval) {
     VidEncParam param = PlainRecord(row, 96, 64);
     param.tCodec.l32BitRate = param.tCodec.l32BitRateMin = 2000000;
     Recorder recorder(row.insides, param);
     recorder.EncodeMany(Scene::kMoving, 10);
     EXPECT_EQ(recorder.Encode(Scene::kMoving, true), 0u);
     param.tCodec.l32QpMin = param.tCodec.l32QpMax;
+    param.tCodec.l32KeyInterval = 1;
     ASSERT_EQ(recorder.SetParam(param), 0u);
-    EXPECT_EQ(recorder.Encode(Scene::kMoving, true), 0u);
+    EXPECT_EQ(recorder.Encode(Scene::kMoving, &row == &kH265Row), 0u);  // H.265 keeps its interval
+    EXPECT_EQ(recorder.output.l32PictureType, VID_PICTURE_I);
     EXPECT_LT(recorder.pictures[11].size(), recorder.pictures[10].size() / 2);
 }
 

@@ -157,6 +157,16 @@ TEST(H264EncModule, KeyIntervalCountsCodedPictures) {
     }
 }
 
+// The rows of a key picture must not rise so far that the picture behind it cannot come down to its share.
+TEST(H264EncModule, SpendsTheRateWhereKeyPicturesAreCloseTogether) {
+    VidEncParam record = Record(352, 288);
+    record.tCodec.l32BitRate = record.tCodec.l32BitRateMin = 2000000;
+    record.tCodec.l32KeyInterval = 2;
+    Recorder recorder(record);
+    recorder.EncodeMany(Scene::kStill, 75);
+    EXPECT_NEAR(BitsOfLast(recorder, 50) / 2, 2000000, 200000);
+}
+
 TEST(H264EncModule, FrameRateHoldsWithManyKeyPicturesAndFrequentSetParam) {
     for (const auto& [keyInterval, forced, setParam] :
          {std::tuple{1, false, false}, {2, false, false}, {100, true, false}, {100, false, true}}) {

@@ -352,13 +352,15 @@ TEST(MpegEncoders, KeepTheKeyPicturesOfAStillSceneCoarser) {
         recorder.Encode(Scene::kStill, true);
         EXPECT_EQ(CountersOf(insides, recorder.codec.handle).qp, finest) << insides->module->name;
     }
-    Recorder recorder(kMpeg2Insides, Record(kMpeg2Insides, 560, 480));
-    u32 answer = 0;
-    for (s32 i = 0; i < 50; ++i) {
-        recorder.time = 0;
-        answer = recorder.Encode(Scene::kNoise, i == 49);
+    for (const EncoderInsides* insides : kAll) {
+        Recorder recorder(*insides, Record(*insides, 560, 480));
+        u32 answer = 0;
+        for (s32 i = 0; i < 50; ++i) {
+            recorder.time = 0;
+            answer = recorder.Encode(Scene::kNoise, i == 49);
+        }
+        EXPECT_EQ(answer, 0u) << insides->module->name;
     }
-    EXPECT_EQ(answer, 0u);
 }
 
 TEST(MpegEncoders, PayTheDebtsOfAHighBitRateBackInSecondsOfALowOne) {

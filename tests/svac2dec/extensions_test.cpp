@@ -56,9 +56,7 @@ Box WhiteBox(const Bytes& units) {
 
 class Svac2Text : public testing::Test {
  protected:
-    void SetUp() override {
-        if (font.empty()) GTEST_SKIP() << "no font is installed";
-    }
+    void SetUp() override { ASSERT_FALSE(font.empty()) << "install fonts-wqy-microhei"; }
     const std::string font = GetSystemDefaultFont(GetSystemFontPath()).path;
 };
 

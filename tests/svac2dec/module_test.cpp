@@ -25,8 +25,8 @@ Answers OutcomesOf(const std::vector<Bytes>& inputs) {
         };
         for (const Bytes& input : inputs)
             note(decoder.Decode(input));
-        while (note(decoder.Flush())) {
-        }
+        for (bool told = false; note(decoder.Flush()); told |= decoder.picture.empty())
+            EXPECT_FALSE(told && !decoder.picture.empty()) << "a picture behind an error, " << workers << " workers";
         std::ranges::stable_partition(outcomes, [](const Outcome& outcome) { return !outcome.second.empty(); });
         EXPECT_TRUE(outcomes == runs.front()) << workers << " workers";
     }
@@ -106,6 +106,13 @@ TEST(Svac2Module, GoesOnBehindPicturesWithoutSoundData) {
     for (const auto& [input, name, next] : cases)
         EXPECT_EQ((Answers{"I", name, next, next, "I", "P"}),
                   OutcomesOf({Key(wide), input, Inter(2), Inter(3), Key(wide, 4), Inter(5)}));
+}
+
+// The first one fails when the flush has already begun.
+TEST(Svac2Module, FlushesErrorsOfWorkersBehindAllPictures) {
+    const Sequence large = {.width = 1280, .height = 256};
+    const Bytes brokenOff = large.Header() + Picture{}.Header(large) + Slice(7, 10000);
+    EXPECT_EQ((Answers{"DROP_SLICE", "I"}), OutcomesOf({brokenOff, Key(large)}));
 }
 
 TEST(Svac2Module, DecodesOnlyWhatHasItsOwnHeader) {
