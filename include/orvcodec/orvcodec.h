@@ -187,14 +187,15 @@ enum { H265_ENC_INTRA_NXN = 1, H265_ENC_RECTANGULAR = 2 };
 
 typedef struct VidLogoStepItem {
     uint32_t u32Type;
-    int32_t l32Apply;  /* 0: SetParam leaves the logo on its way, with the pixels that it has. Where moving logos were
-                        * off, it goes on only if its entry is unchanged, else it stays hidden until applied */
+    int32_t l32Apply;  /* 0: SetParam leaves the logo on its way, with the pixels that it has. One that was added, or
+                        * changed while moving logos were off, stays hidden until applied; the first record with
+                        * l32BannerLogoOn 1 applies all */
     int32_t l32Enable; /* 0 hides the logo and its banner */
 } VidLogoStepItem;
 
 /* Clear it before the call. 402 speaks of the picture that comes out, 403 of the input, whose picture may come later.
- * An input without a digest counts as a match. With VID_ITEM_DEC_DIGEST_CHECK every call needs 403, but for a flush,
- * which leaves it alone. */
+ * An input without a digest counts as a match. A digest covers both fields of a frame: give them in one call. With
+ * VID_ITEM_DEC_DIGEST_CHECK every call needs 403, but for a flush, which leaves it alone. */
 typedef struct VidDecOutItem {
     uint32_t u32Type;
     int32_t l32Value; /* 403: 0 when a digest did not match, else 1 */
